@@ -6,13 +6,8 @@ import type { TextKey } from '../../shared/texts/text-key.ts'
 const LONGEST_REASON = 300
 
 /** A refused request in the server's own words, or with what to do where the model is missing. */
-export async function describeRefusal(
-  response: Response,
-  model: string,
-  prefix: string,
-  statusText = '',
-): Promise<VyraError> {
-  const reason = reasonOf(await response.text().catch(() => '')) || statusText
+export async function describeRefusal(response: Response, model: string, prefix: string): Promise<VyraError> {
+  const reason = reasonOf(await response.text().catch(() => ''))
   if (response.status === 404 && /\bmodel\b/i.test(reason)) return missingModel(model)
   if (/context length|context size/i.test(reason))
     return new VyraError(ErrorCode.LLMPromptTooLong, `${prefix}: ${reason}`)

@@ -128,8 +128,8 @@ export function instructionTask(
 export function commandTask(
   commands: readonly CustomInstruction[],
   said: string,
-  targetLanguage?: string,
-  ownWords = said,
+  targetLanguage: string | undefined,
+  ownWords: string,
 ): { text: string; task: LlmTask } {
   if (isPolishing(commands)) return { text: ownWords, task: textTask(ownWords, 'refine') }
   const locale = String(getConfigService()?.get('language') || 'ko')

@@ -14,7 +14,8 @@ export function computeStreakDays(dayKeys: Iterable<string>, now = new Date()): 
   return streak
 }
 
-export function readHistoryStats(now = new Date()): HistoryStatsSummary {
+export function readHistoryStats(): HistoryStatsSummary {
+  const now = new Date()
   // The unary plus keeps the database on the index of creation times for today's few entries.
   const today = totals(and(sql`+${history.status} = 'completed'`, gte(history.createdAt, startOfDay(now).getTime())))
   const all = totals(eq(history.status, 'completed'))

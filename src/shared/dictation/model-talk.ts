@@ -148,8 +148,8 @@ const ASKS_FOR_ANSWER = new RegExp(
 export function withoutModelTalk(
   source: string,
   answer: string,
-  result?: ResultKind,
-  languages: readonly string[] = [],
+  result: ResultKind | undefined,
+  languages: readonly string[],
 ): string {
   const translatedInto = result === 'translation' ? languages[0] : undefined
   const isAnew = result && result !== 'document'

@@ -12,7 +12,7 @@ import {
  * The numbers of a text, in digits or words, that another one gives no reason for, whatever their languages. One digit
  * counts something as often as not: those are named only where the other text's are missing as well.
  */
-export function unsaidNumbers(given: string, written: string, mayReckon = true): string[] {
+export function unsaidNumbers(given: string, written: string, mayReckon: boolean): string[] {
   const [source, text] = [given, written].map((each) => replaceGermanTimes(each, (time) => time)) as [string, string]
   // The timeline in a meeting's minutes names the transcript's times without their brackets.
   const told = text.replace(/\d+:\d\d/g, (time) => (source.includes(`[${time}]`) ? '' : time))
@@ -21,7 +21,7 @@ export function unsaidNumbers(given: string, written: string, mayReckon = true):
   return unsaid.filter((number) => isReplaced || number.length > 1)
 }
 
-function numbersWithoutReason(source: string, text: string, mayReckon = true): string[] {
+function numbersWithoutReason(source: string, text: string, mayReckon: boolean): string[] {
   const known = numbersIn(inDigits(source))
   const fractions = known.flatMap(({ readings }) => readings.map(Number).filter((value) => !Number.isInteger(value)))
   const values = [...new Set([...known.flatMap(({ pieces }) => pieces.map(Number)), ...fractions])]

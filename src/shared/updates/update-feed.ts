@@ -9,6 +9,6 @@ export const RUNTIME_FEED_URL = UPDATE_FEED_URL.replace(/\/latest$/, '/runtime-l
 export const RUNTIME_INDEX_FILENAME = 'runtime.json'
 
 /** A release's own copy never changes, so that the next release can't come between a download and its check. */
-export function versionedManifestUrl(version: string, feedUrl = UPDATE_FEED_URL): string {
-  return `${feedUrl.replace(/\/latest$/, '')}/${encodeURIComponent(version)}/latest.yml`
+export function versionedManifestUrl(version: string): string {
+  return `${UPDATE_FEED_URL.replace(/\/latest$/, '')}/${encodeURIComponent(version)}/latest.yml`
 }
