@@ -7,11 +7,13 @@ import { createRoot } from 'react-dom/client'
 import { expectLocalAi } from './home/use-home-data.ts'
 import { App } from './shell/app.tsx'
 import { loadLanguage } from './texts/i18n.tsx'
+import { chooseLinuxFont } from './ui/installed-font.ts'
 
 const root = document.getElementById('root')
 if (root) {
-  void firstSettings.then(async ({ theme, language, localAiWasOff }) => {
+  void firstSettings.then(async ({ theme, language, localAiWasOff, linuxFont }) => {
     expectLocalAi(localAiWasOff === true)
-    createRoot(root).render(<App theme={theme} language={await loadLanguage(language)} />)
+    const font = chooseLinuxFont(linuxFont)
+    createRoot(root).render(<App theme={theme} language={await loadLanguage(language)} linuxFont={font} />)
   })
 }

@@ -21,6 +21,7 @@ const OPTIONAL_VALUES: Record<OptionalKey, (value: unknown) => boolean> = {
   deviceInstallationId: isText,
   skippedUpdateVersion: isText,
   suggestionModelId: isText,
+  linuxFont: isText,
 }
 /** Emptied by the user, they mean "whatever there is"; no other text with a default has a use for nothing. */
 const MAY_BE_EMPTY: readonly string[] = ['llmModelId', 'ollamaServerUrl'] satisfies ConfigKey[]

@@ -43,8 +43,8 @@ const NO_SCHEME_STORE: MantineColorSchemeManager = {
 }
 
 /** Begins with the stored theme and language, and follows their changes. */
-export function App(first: { theme: unknown; language: Language }) {
-  const { scheme, theme, variables } = useWindowTheme(first.theme)
+export function App(first: { theme: unknown; language: Language; linuxFont: string | null }) {
+  const { scheme, theme, variables } = useWindowTheme(first.theme, first.linuxFont)
   useSystemAudioCapture()
   useEffect(() => keepFocus(document), [])
   useEffect(followKeyboardLayout, [])

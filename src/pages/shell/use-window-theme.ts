@@ -9,7 +9,7 @@ const DARK_PREFERENCE = '(prefers-color-scheme: dark)'
 const isMode = (value: unknown) => value === 'auto' || value === 'system' || isThemeKey(value)
 
 /** Follows the stored theme and, in "auto", the operating system. */
-export function useWindowTheme(stored: unknown): WindowTheme {
+export function useWindowTheme(stored: unknown, linuxFont: string | null): WindowTheme {
   const [mode, setMode] = useState(isMode(stored) ? stored : 'auto')
   const [prefersDark, setPrefersDark] = useState(() => matchMedia(DARK_PREFERENCE).matches)
 
@@ -26,5 +26,5 @@ export function useWindowTheme(stored: unknown): WindowTheme {
     }
   }, [])
 
-  return getTheme(resolvePopupThemeKey(mode, prefersDark))
+  return getTheme(resolvePopupThemeKey(mode, prefersDark), linuxFont)
 }

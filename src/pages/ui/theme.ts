@@ -8,8 +8,7 @@ import {
 } from '@mantine/core'
 import { buildCssVars } from '../../shared/theme/css-variables.ts'
 import type { ThemeKey } from '../../shared/theme/palettes.ts'
-import { FONT_MONO, FONT_SANS } from '../../shared/theme/scales.ts'
-import { installedFont } from './installed-font.ts'
+import { FONT_MONO } from '../../shared/theme/scales.ts'
 
 export interface WindowTheme {
   /** The library knows light and dark; the palettes are all dark ones. */
@@ -23,17 +22,10 @@ const ACCENT_SHADES = Array.from({ length: 10 }, (_, shade) =>
   shade < 5 ? 'var(--vy-accent-light)' : 'var(--vy-accent-solid)',
 ) as unknown as [string, string, string, string, string, string, string, string, string, string]
 
-/** "Sans" is what Linux ends with anyway, and the Korean font what it finds for letters that such a one lacks. */
-const KOREAN = '"Noto Sans CJK KR"'
-const listed = window.desktopApi?.platform === 'linux' ? installedFont(FONT_SANS) : FONT_SANS
-const sans = listed === FONT_SANS ? listed : [listed || 'Sans', KOREAN, 'sans-serif'].join(',')
-/** There Latin letters are from the Korean font as well: two would differ, and take twice the time to load. */
-const sansInKorean = listed === '' ? `${KOREAN},${sans}` : sans
-
 const theme = createTheme({
-  fontFamily: sans,
+  fontFamily: 'var(--vy-font-sans)',
   fontFamilyMonospace: FONT_MONO,
-  headings: { fontFamily: sans, fontWeight: '600' },
+  headings: { fontFamily: 'var(--vy-font-sans)', fontWeight: '600' },
   colors: { accent: ACCENT_SHADES },
   primaryColor: 'accent',
   primaryShade: 6,
@@ -78,12 +70,12 @@ const LIBRARY_COLOURS = {
   '--mantine-primary-color-contrast': 'var(--vy-accent-ink)',
 }
 
-export function getTheme(themeKey: ThemeKey): WindowTheme {
+export function getTheme(themeKey: ThemeKey, linuxFont: string | null): WindowTheme {
   return {
     scheme: themeKey === 'light' ? 'light' : 'dark',
     theme,
     variables: () => ({
-      variables: { ...buildCssVars(themeKey), '--vy-font-sans': sans, '--vy-font-korean': sansInKorean },
+      variables: buildCssVars(themeKey, linuxFont),
       dark: LIBRARY_COLOURS,
       light: LIBRARY_COLOURS,
     }),

@@ -28,13 +28,13 @@ export function resolvePopupThemeKey(themeMode: unknown, prefersDark = true): Th
   return (themeMode === 'auto' || themeMode === 'system') && !prefersDark ? 'light' : 'dark'
 }
 
-export function getPopupThemeVars(themeMode: unknown, prefersDark = true): CssVariables {
+export function getPopupThemeVars(themeMode: unknown, prefersDark = true, linuxFont?: string | null): CssVariables {
   const themeKey = resolvePopupThemeKey(themeMode, prefersDark)
-  return { ...buildCssVars(themeKey), ...popupAliases(themeKey) }
+  return { ...buildCssVars(themeKey, linuxFont), ...popupAliases(themeKey) }
 }
 
-export function buildPopupThemeCss(themeMode: unknown, prefersDark = true): string {
-  const declarations = Object.entries(getPopupThemeVars(themeMode, prefersDark)).map(
+export function buildPopupThemeCss(themeMode: unknown, prefersDark = true, linuxFont?: string | null): string {
+  const declarations = Object.entries(getPopupThemeVars(themeMode, prefersDark, linuxFont)).map(
     ([name, value]) => `  ${name}: ${value};`,
   )
   return `:root {\n${declarations.join('\n')}\n}`
