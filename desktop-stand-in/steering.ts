@@ -78,9 +78,9 @@ export function crashPage(window: ElectronWindow, reason: RenderProcessGoneDetai
 }
 
 /** With `surroundings.isLoadingHeld` a page loads until this is called. */
-export async function finishLoading(window: ElectronWindow, failure?: Error): Promise<void> {
+export async function finishLoading(window: ElectronWindow): Promise<void> {
   await Promise.resolve()
-  contentsOf(window).endHeldLoad(failure)
+  contentsOf(window).endHeldLoad()
   await new Promise((resolve) => setImmediate(resolve))
 }
 

@@ -24,7 +24,7 @@ export class WebContents extends EventEmitter {
   #isDestroyed = false
   #isCrashed = false
   #isLoading = false
-  #heldLoad: { finish(): void; fail(reason: Error): void } | undefined
+  #endHeldLoad: (() => void) | undefined
 
   asElectron(): Electron.WebContents {
     return this as unknown as Electron.WebContents
@@ -83,16 +83,15 @@ export class WebContents extends EventEmitter {
 
   async #loadWithoutPage(): Promise<void> {
     if (!surroundings.isLoadingHeld) return
-    await new Promise<void>((finish, fail) => {
-      this.#heldLoad = { finish, fail }
+    await new Promise<void>((resolve) => {
+      this.#endHeldLoad = resolve
     })
   }
 
   /** Ends a load that steering holds back. */
-  endHeldLoad(failure?: Error): void {
-    if (failure) this.#heldLoad?.fail(failure)
-    else this.#heldLoad?.finish()
-    this.#heldLoad = undefined
+  endHeldLoad(): void {
+    this.#endHeldLoad?.()
+    this.#endHeldLoad = undefined
   }
 
   send(channel: string, ...values: any[]): void {

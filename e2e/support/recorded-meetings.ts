@@ -1,6 +1,6 @@
 import { readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { type EngineScript, writeScript } from '../../speech-engine/script.ts'
+import { writeScript } from '../../speech-engine/script.ts'
 import { hearNumbers, readNumbers, speakNumbers, type Utterance } from '../../speech-engine/spoken-numbers.ts'
 import { pcmToWav } from '../../src/main/audio/wav.ts'
 import type { MeetingSessionDetail } from '../../src/shared/meetings/meetings.ts'
@@ -9,16 +9,15 @@ import { ask, type Program, startProgram } from './program.ts'
 import { pretendSpeechModel } from './stand-ins.ts'
 
 /** A meeting room in which somebody counts aloud, so that each word that gets lost is missed. */
-export function prepareMeetingRoom(folder: string, utterances: Iterable<Utterance>, dataFolder = join(folder, 'data')) {
+export function prepareMeetingRoom(folder: string, utterances: Iterable<Utterance>) {
+  const dataFolder = join(folder, 'data')
   const microphone = join(folder, 'microphone.wav')
   const script = join(folder, 'engine.json')
   writeFileSync(microphone, pcmToWav(speakNumbers(utterances)))
-  const direct = (steps: EngineScript = {}) => writeScript(script, { hearsNumbers: true, ...steps })
-  direct()
+  writeScript(script, { hearsNumbers: true })
   pretendSpeechModel(dataFolder)
   return {
     dataFolder,
-    direct,
     start: async () => {
       const program = await startProgram({
         dataFolder,

@@ -29,7 +29,7 @@ const installerOf = (name: string) => `#!/bin/sh\necho "${name} $*" >> ${ranFile
 let feed: ReleaseFeed
 let service: UpdateService
 
-const release = (version: string, installer = installerOf(version)) => feed.release(version, installer)
+const release = (version: string) => feed.release(version, installerOf(version))
 
 beforeAll(async () => {
   feed = await startReleaseFeed()
@@ -74,9 +74,9 @@ const agreeing = {
   askRestart: vi.fn(async (): Promise<'restart' | 'later'> => 'later'),
 }
 
-async function start(prompter = agreeing) {
+async function start() {
   const { UpdateService } = await import('../updates/update-service.ts')
-  service = new UpdateService({ prompter, currentVersion: () => app.getVersion() })
+  service = new UpdateService({ prompter: agreeing, currentVersion: () => app.getVersion() })
   service.initialize()
   await service.checkForUpdates()
 }

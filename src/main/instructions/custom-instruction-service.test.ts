@@ -41,7 +41,7 @@ const own = (id: string, order: number): CustomInstruction => ({
   createdAt: 1,
   updatedAt: 1,
 })
-const stored = (scope = '_local') => documents.get(scope) as CustomInstruction[]
+const stored = () => documents.get('_local') as CustomInstruction[]
 const open = () => {
   const service = new CustomInstructionService(factory)
   service.initialize()

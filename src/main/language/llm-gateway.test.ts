@@ -149,8 +149,8 @@ test('never runs a stopped or late call again locally', async () => {
   await expect.poll(() => server.requests.map(({ outcome }) => outcome)).toEqual(['left', 'left'])
 })
 
-async function readChat(signal?: AbortSignal) {
-  const { generator } = await gateway.openChatStream([{ role: 'user', content: 'x' }], { signal }, hooks)
+async function readChat() {
+  const { generator } = await gateway.openChatStream([{ role: 'user', content: 'x' }], {}, hooks)
   const pieces: string[] = []
   try {
     for await (const piece of generator) pieces.push(piece)

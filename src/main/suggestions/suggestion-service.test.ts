@@ -63,9 +63,9 @@ beforeEach(async () => {
   const local = getLocalLLMService()
   vi.spyOn(local, 'isAvailable').mockReturnValue(true)
   vi.spyOn(local, 'streamGenerate').mockImplementation(generate as never)
-  const done = async (text: string, method = 'clipboard') => {
+  const done = async (text: string) => {
     inserted.push(text)
-    return { success: true, method, textLength: text.length, durationMs: 1 } as never
+    return { success: true, method: 'clipboard', textLength: text.length, durationMs: 1 } as never
   }
   const service = getTextInsertService()
   vi.spyOn(service, 'insertText').mockImplementation(done)

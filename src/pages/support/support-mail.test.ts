@@ -2,8 +2,8 @@ import { expect, test } from 'vitest'
 import { isAllowedExternalUrl } from '../../shared/url-policy.ts'
 import { buildSupportMailto, missingSupportFields } from './support-mail.ts'
 
-const mail = (details: string, platform = 'linux', subject = ' A & B ') => {
-  const draft = { category: 'gpu', subject, details } as const
+const mail = (details: string, platform = 'linux') => {
+  const draft = { category: 'gpu', subject: ' A & B ', details } as const
   const { url, isWhole } = buildSupportMailto(draft, { appVersion: ' 1.2 ', platform: null }, platform)
   const { searchParams } = new URL(url)
   return { url, isWhole, subject: searchParams.get('subject'), lines: searchParams.get('body')?.split('\n') ?? [] }

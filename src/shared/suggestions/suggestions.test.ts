@@ -160,6 +160,9 @@ test('phrases are chosen by use, age, application and what the text is about', (
   expect(selectPhraseHints(phrases, '', 2.7, { now })).toEqual(['good night', 'budget draft'])
   expect(selectPhraseHints(phrases, '', 5, { now, relevanceTerms: new Set(['budget']) })).toEqual(['budget draft'])
   expect(selectPhraseHints(phrases, 'Good night', 5, { now })).not.toContain('good night')
+  const ofMail = phrase('Kind regards', 4, 0, 'Mail')
+  expect(selectPhraseHints([...phrases, ofMail], '', 1, { now })).toEqual(['good night'])
+  expect(selectPhraseHints([...phrases, ofMail], '', 1, { now, appName: 'Mail' })).toEqual(['Kind regards'])
 })
 
 describe('whether to ask', () => {
