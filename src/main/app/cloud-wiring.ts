@@ -1,5 +1,6 @@
 import { getCloudSyncService } from '../cloud/cloud-sync-service.ts'
 import { connectCloudAccess } from '../data/cloud-access.ts'
+import { bringRowsToDisk } from '../data/database.ts'
 import { connectSyncQueue } from '../data/sync-queue.ts'
 
 /** Gives the cloud account to the features below it, which it stops itself before another account opens. */
@@ -8,8 +9,14 @@ export function connectCloudAccount(): void {
   // What is dictated before the session is restored waits for it.
   account.peekStoredAccountUserId()
   connectSyncQueue({
-    pushOne: (entity, id) => account.pushOne(entity, id),
-    pushDelete: (entity, id) => account.pushDelete(entity, id),
+    pushOne(entity, id) {
+      account.pushOne(entity, id)
+      bringRowsToDisk()
+    },
+    pushDelete(entity, id) {
+      account.pushDelete(entity, id)
+      bringRowsToDisk()
+    },
   })
   connectCloudAccess({
     hasCredentials: () => account.isEnabled() && account.isAuthenticated(),

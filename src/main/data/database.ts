@@ -4,6 +4,7 @@ import Connection from 'better-sqlite3'
 import { type BetterSQLite3Database, drizzle } from 'drizzle-orm/better-sqlite3'
 import { app } from 'electron'
 import { causeOf, ErrorCode, reasonOf, VyraError } from '../../shared/errors.ts'
+import { bringToDisk } from '../system/atomic-file.ts'
 import { LateListener } from '../system/late-listener.ts'
 import { Listeners } from '../system/listeners.ts'
 import { getLogger } from '../system/logger.ts'
@@ -28,6 +29,9 @@ interface OpenDatabase {
   database: AccountDatabase
   userId: string
 }
+
+/** For all that is stored together. */
+const TO_DISK_AFTER_MS = 100
 
 const log = getLogger('database')
 const staleListeners = new Listeners<AccountDatabase>((thrown) =>
@@ -77,6 +81,18 @@ export function emptyWriteAheadLog(): void {
     // It needs room that a full disk lacks, and what follows a deletion, such as removing its files, makes some.
     log.warn(`Deleted texts stay in the write-ahead log for now: ${causeOf(thrown)}`)
   }
+}
+
+let isOnItsWay = false
+
+/** After what the user said or made, which the system may keep in memory for half a minute: the power may fail. */
+export function bringRowsToDisk(): void {
+  if (isOnItsWay) return
+  isOnItsWay = true
+  setTimeout(() => {
+    isOnItsWay = false
+    if (current) bringToDisk(`${current.database.$client.name}-wal`).catch(() => {})
+  }, TO_DISK_AFTER_MS).unref()
 }
 
 export function getUserDbPath(userId: string): string {

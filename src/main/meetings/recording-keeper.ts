@@ -1,6 +1,6 @@
 import { causeOf } from '../../shared/errors.ts'
 import { isDiskFull } from '../data/damage.ts'
-import { getDatabase } from '../data/database.ts'
+import { bringRowsToDisk, getDatabase } from '../data/database.ts'
 import { RefusedWrites } from '../data/refused-writes.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
@@ -126,5 +126,6 @@ export class RecordingKeeper {
 function outlastPowerFailure(meetingId: string): void {
   const sound = meetingAudioFilePathSync(meetingId)
   // While it runs the second is there, then the first, and without a microphone none.
-  for (const file of [sound, partPathOf(sound), `${getDatabase().$client.name}-wal`]) bringToDisk(file).catch(() => {})
+  for (const file of [sound, partPathOf(sound)]) bringToDisk(file).catch(() => {})
+  bringRowsToDisk()
 }
