@@ -7,8 +7,8 @@ import { syncQueue } from '../data/sync-queue.ts'
 import { meetingSessions } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
 import type { LocalRecordingLedger } from './local-recording-ledger.ts'
+import { completeSound } from './meeting-audio.ts'
 import type { MeetingRow } from './meeting-records.ts'
-import { completeSound } from './recorded-sound.ts'
 import { updateMeeting } from './recording-rows.ts'
 
 const log = getLogger('MeetingModeService')

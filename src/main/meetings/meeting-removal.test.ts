@@ -7,8 +7,7 @@ import { syncQueue } from '../data/sync-queue.ts'
 import { meetingSessions } from '../data/tables.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { meetingAudioFilePathSync } from './meeting-audio.ts'
-import { deleteSession } from './meeting-deletion.ts'
-import { finishMeetingRemovals } from './meeting-removal.ts'
+import { deleteSession, finishMeetingRemovals } from './meeting-removal.ts'
 
 dataFolderPerTest()
 

@@ -1,18 +1,38 @@
 import { eq } from 'drizzle-orm'
-import { causeOf } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
-import { getDatabase } from '../data/database.ts'
+import { emptyWriteAheadLog, getDatabase } from '../data/database.ts'
 import { deleteTogether } from '../data/deletion.ts'
 import { askSharingDatabases } from '../data/sharing-databases.ts'
+import { syncQueue } from '../data/sync-queue.ts'
 import { deleteSyncState, listSyncStates, setSyncState } from '../data/sync-state.ts'
 import { meetingDocuments, meetingMemos, meetingSessions } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
 import { deleteMeetingAudio } from './meeting-audio.ts'
+import { cancelMeetingChat, clearMeetingChatHistory } from './meeting-chat.ts'
+import { getMeetingModeService } from './meeting-mode-service.ts'
+import { meetingOrThrow } from './meeting-records.ts'
 
 const log = getLogger('MeetingModeService')
 
 /** Keys of the rows that name deleted meetings whose sound may still be there. */
 const REMOVAL = 'meetingAudioRemoval:'
+
+/** For the user, who may still be recording it. */
+export function deleteSession(id: string): void {
+  meetingOrThrow(id)
+  if (getMeetingModeService().getStateInfo().sessionId === id) {
+    throw new VyraError(ErrorCode.MeetingAlreadyRecording, '녹음 중인 회의는 삭제할 수 없습니다').because(
+      'meetings.failure.stillRecording',
+    )
+  }
+  // In one transaction: a deletion that the cloud never hears of would come back.
+  removeMeeting(id, () => syncQueue.pushDelete('meetings', id))
+  emptyWriteAheadLog()
+  cancelMeetingChat(id)
+  clearMeetingChatHistory(id)
+  log.info(`회의 세션 삭제: ${id}`)
+}
 
 /**
  * Removes a meeting with everything that belongs to it, its recording included, and answers whether it was

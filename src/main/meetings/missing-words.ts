@@ -15,9 +15,9 @@ import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { configGet } from '../settings/config-service.ts'
 import { letSpeakerGoFirst } from '../speech/speaker-first.ts'
 import { getLogger } from '../system/logger.ts'
+import { completeSound, readSound } from './meeting-audio.ts'
 import { getMeetingModeService } from './meeting-mode-service.ts'
 import { findMeeting, type MeetingRow } from './meeting-records.ts'
-import { completeSound, readSound } from './recorded-sound.ts'
 import { updateMeeting } from './recording-rows.ts'
 
 /** A dictation that comes meanwhile waits no longer than for this much. */

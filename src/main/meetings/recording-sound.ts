@@ -1,6 +1,6 @@
 import { joinStretches, type RecordingGaps, type Stretch } from '../../shared/meetings/recording-gaps.ts'
+import type { DiskWavAudioSink, WavFinalizeResult } from '../audio/disk-wav-audio-sink.ts'
 import { BYTES_PER_MS, PCM16_MONO_16K_BYTES_PER_SECOND } from '../audio/wav.ts'
-import type { DiskWavAudioSink, WavFinalizeResult } from './disk-wav-audio-sink.ts'
 
 /** Sound that is missing for longer than the program ever stalls: the computer slept. */
 const SLEEP_BYTES = 10 * PCM16_MONO_16K_BYTES_PER_SECOND

@@ -5,8 +5,8 @@ import { handle } from '../ipc/handle.ts'
 import { loggedBy } from '../system/logged-failures.ts'
 import { getLogger } from '../system/logger.ts'
 import { importRecording } from './media-import.ts'
+import { soundBetween } from './meeting-audio.ts'
 import { cancelMeetingChat, chatWithMeeting, clearMeetingChatHistory, getMeetingChatHistory } from './meeting-chat.ts'
-import { deleteSession } from './meeting-deletion.ts'
 import { getMeetingDocTemplateService } from './meeting-doc-template-service.ts'
 import { generateDocument } from './meeting-documents.ts'
 import { exportDocument, exportMarkdown, exportPdf, exportTranscript } from './meeting-exports.ts'
@@ -22,8 +22,8 @@ import {
   updateTitle,
   updateTranscript,
 } from './meeting-records.ts'
+import { deleteSession } from './meeting-removal.ts'
 import { getMissingWords } from './missing-words.ts'
-import { soundBetween } from './recorded-sound.ts'
 import { diarizeSession } from './speaker-diarization.ts'
 import { polishTranscript } from './transcript-polish.ts'
 

@@ -1,8 +1,7 @@
 import { closeSync, ftruncateSync, mkdirSync, openSync, renameSync, rmSync, statfsSync, writeSync } from 'node:fs'
 import { dirname } from 'node:path'
-import { MAX_WAV_DATA_BYTES, WAV_HEADER_BYTES, writeWavHeader16kMonoPcm16 } from '../audio/wav.ts'
 import { whileBusy } from '../system/atomic-file.ts'
-import { partPathOf } from './meeting-audio.ts'
+import { MAX_WAV_DATA_BYTES, WAV_HEADER_BYTES, writeWavHeader16kMonoPcm16 } from './wav.ts'
 
 export interface WavFinalizeResult {
   readonly saved: boolean
@@ -17,6 +16,11 @@ const ROOM_TO_GO_ON = 2 * RESERVED_DISK_BYTES
 const BYTES_BETWEEN_ROOM_CHECKS = 1024 * 1024
 
 const NOT_SAVED: WavFinalizeResult = Object.freeze({ saved: false, pcmByteLength: 0 })
+
+/** While a recording runs, and for good when it was cut off. */
+export function partPathOf(wavPath: string): string {
+  return `${wavPath}.part`
+}
 
 /**
  * Streams a recording to disk as it comes in. Its sound lies in a ".part" file, whole but for the header,
