@@ -2,9 +2,8 @@ import { ErrorCode } from '../../shared/errors.ts'
 import { handle, listen } from '../ipc/handle.ts'
 import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 import { applySuggestionOverlayConfig, hideSuggestionOverlay } from '../windows/suggestion-overlay.ts'
-import { storeSuggestionConfig } from './suggestion-config.ts'
 import { getSuggestionService } from './suggestion-service.ts'
-import { resolveSuggestionModel } from './suggestion-settings.ts'
+import { resolveSuggestionModel, storeSuggestionConfig } from './suggestion-settings.ts'
 
 export function registerSuggestionHandlers(): void {
   const suggestions = getSuggestionService()

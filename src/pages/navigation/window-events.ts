@@ -4,8 +4,8 @@ import { DEFAULT_SETTINGS_TAB, isSettingsTabId, type SettingsTabId } from './rou
 export const OPEN_SETTINGS_EVENT = 'vyra:open-settings'
 export const OPEN_MODEL_GUIDE_EVENT = 'vyra:open-ollama-guide'
 
-export function openSettings(tab?: SettingsTabId): void {
-  window.dispatchEvent(new CustomEvent(OPEN_SETTINGS_EVENT, { detail: tab ? { tab } : {} }))
+export function openSettings(tab?: SettingsTabId, target: EventTarget = window): void {
+  target.dispatchEvent(new CustomEvent(OPEN_SETTINGS_EVENT, { detail: tab ? { tab } : {} }))
 }
 
 export function openModelGuide(): void {
