@@ -1,7 +1,7 @@
 import { isDeepStrictEqual } from 'node:util'
 import { getDatabase } from '../../data/database.ts'
+import { joinChanges, noteLines } from '../agreed-lines.ts'
 import { agree, isInDoubt, markOf, readAgreements } from '../agreements.ts'
-import { joinChanges, noteLines } from '../earlier-lines.ts'
 import { pendingOp } from '../outbox.ts'
 import type { RemoteRow } from '../remote-port.ts'
 import type { ApplyAnswer } from '../sync-types.ts'

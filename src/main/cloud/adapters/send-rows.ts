@@ -1,7 +1,7 @@
 import type { SyncEntity } from '../../../shared/cloud/cloud-account.ts'
 import { getDatabase } from '../../data/database.ts'
+import { noteLines, noteSentLines } from '../agreed-lines.ts'
 import { type Agreement, agree, doubtExistence, marksInDoubt, readAgreements } from '../agreements.ts'
-import { noteLines, noteSentLines } from '../earlier-lines.ts'
 import type { RemoteRow } from '../remote-port.ts'
 import { assertCurrent, passAbort, SyncRemoteError, toSyncRemoteError } from '../sync-errors.ts'
 import type { ApplyAnswer, PushOutcome, SyncContext } from '../sync-types.ts'
