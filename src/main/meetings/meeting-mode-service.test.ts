@@ -14,11 +14,11 @@ import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getUnifiedSearchService } from '../records/unified-search-service.ts'
 import { steadyNow } from '../system/steady-clock.ts'
 import { createMainWindow } from '../windows/main-window.ts'
-import { syncStateRecordingLedger as ledger } from './local-recording-ledger.ts'
 import { meetingAudioFilePathSync, reservedRoomPath } from './meeting-audio.ts'
 import { MeetingModeService } from './meeting-mode-service.ts'
 import { getSession } from './meeting-records.ts'
 import { MissingWords } from './missing-words.ts'
+import { syncStateRecordingLedger as ledger } from './recording/local-recording-ledger.ts'
 
 dataFolderPerTest()
 

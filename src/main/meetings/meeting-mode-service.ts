@@ -21,20 +21,20 @@ import { getLogger } from '../system/logger.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { notifyOfCompletion } from './completion-notice.ts'
-import { type LocalRecordingLedger, syncStateRecordingLedger } from './local-recording-ledger.ts'
 import { type MeetingEvents, sendToPages } from './meeting-events.ts'
 import { insertMemo, memoForFinishedMeeting } from './meeting-memos.ts'
+import { loadSessionDetail } from './meeting-records.ts'
+import { type LocalRecordingLedger, syncStateRecordingLedger } from './recording/local-recording-ledger.ts'
 import {
   type LineCorrection,
   MeetingRecordingSession,
   type MeetingRecordingSnapshot,
-} from './meeting-recording-session.ts'
-import { loadSessionDetail } from './meeting-records.ts'
-import { RecordingKeeper } from './recording-keeper.ts'
-import { type RecordingOutcome, updateMeeting, wordsOf } from './recording-rows.ts'
-import type { MeetingCaptions } from './recording-sources.ts'
-import { liveSessionOf, stateInfoOf } from './recording-views.ts'
-import { RecordingWatch } from './recording-watch.ts'
+} from './recording/meeting-recording-session.ts'
+import { RecordingKeeper } from './recording/recording-keeper.ts'
+import { type RecordingOutcome, updateMeeting, wordsOf } from './recording/recording-rows.ts'
+import type { MeetingCaptions } from './recording/recording-sources.ts'
+import { liveSessionOf, stateInfoOf } from './recording/recording-views.ts'
+import { RecordingWatch } from './recording/recording-watch.ts'
 
 /** At quit: the captions' own end, and everyone else's, has to fit into the same few seconds. */
 const LAST_WORDS_MS = 1500

@@ -10,7 +10,7 @@ import { meetingDocuments, meetingMemos, meetingSessions } from '../data/tables.
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLogger } from '../system/logger.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
-import { syncStateRecordingLedger } from './local-recording-ledger.ts'
+import { syncStateRecordingLedger } from './recording/local-recording-ledger.ts'
 import { meetingTranscripts, type TranscriptRevision, transcriptBase } from './transcript-store.ts'
 
 export type MeetingRow = typeof meetingSessions.$inferSelect

@@ -9,9 +9,9 @@ import { deleteSyncState, listSyncStates, setSyncState } from '../data/sync-stat
 import { meetingDocuments, meetingMemos, meetingSessions } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
 import { deleteMeetingAudio } from './meeting-audio.ts'
-import { cancelMeetingChat, clearMeetingChatHistory } from './meeting-chat.ts'
 import { getMeetingModeService } from './meeting-mode-service.ts'
 import { meetingOrThrow } from './meeting-records.ts'
+import { cancelMeetingChat, clearMeetingChatHistory } from './model-work/meeting-chat.ts'
 
 const log = getLogger('MeetingModeService')
 

@@ -18,7 +18,7 @@ import { getLogger } from '../system/logger.ts'
 import { completeSound, readSound } from './meeting-audio.ts'
 import { getMeetingModeService } from './meeting-mode-service.ts'
 import { findMeeting, type MeetingRow } from './meeting-records.ts'
-import { updateMeeting } from './recording-rows.ts'
+import { updateMeeting } from './recording/recording-rows.ts'
 
 /** A dictation that comes meanwhile waits no longer than for this much. */
 const PIECE_MS = 15_000

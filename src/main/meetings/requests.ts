@@ -4,12 +4,9 @@ import { askForMediaFile } from '../file-transcription/media-file-dialog.ts'
 import { handle } from '../ipc/handle.ts'
 import { loggedBy } from '../system/logged-failures.ts'
 import { getLogger } from '../system/logger.ts'
+import { exportDocument, exportMarkdown, exportPdf, exportTranscript } from './exports/meeting-exports.ts'
 import { importRecording } from './media-import.ts'
 import { soundBetween } from './meeting-audio.ts'
-import { cancelMeetingChat, chatWithMeeting, clearMeetingChatHistory, getMeetingChatHistory } from './meeting-chat.ts'
-import { getMeetingDocTemplateService } from './meeting-doc-template-service.ts'
-import { generateDocument } from './meeting-documents.ts'
-import { exportDocument, exportMarkdown, exportPdf, exportTranscript } from './meeting-exports.ts'
 import { updateMemo } from './meeting-memos.ts'
 import { getMeetingModeService } from './meeting-mode-service.ts'
 import {
@@ -24,8 +21,16 @@ import {
 } from './meeting-records.ts'
 import { deleteSession } from './meeting-removal.ts'
 import { getMissingWords } from './missing-words.ts'
-import { diarizeSession } from './speaker-diarization.ts'
-import { polishTranscript } from './transcript-polish.ts'
+import {
+  cancelMeetingChat,
+  chatWithMeeting,
+  clearMeetingChatHistory,
+  getMeetingChatHistory,
+} from './model-work/meeting-chat.ts'
+import { getMeetingDocTemplateService } from './model-work/meeting-doc-template-service.ts'
+import { generateDocument } from './model-work/meeting-documents.ts'
+import { diarizeSession } from './model-work/speaker-diarization.ts'
+import { polishTranscript } from './model-work/transcript-polish.ts'
 
 const log = getLogger('meeting-mode-handlers')
 const templateLog = getLogger('meeting-doc-template-handlers')

@@ -1,6 +1,6 @@
 import { meetingSessions } from '../../data/tables.ts'
-import { syncStateRecordingLedger } from '../../meetings/local-recording-ledger.ts'
 import { removeMeeting } from '../../meetings/meeting-removal.ts'
+import { syncStateRecordingLedger } from '../../meetings/recording/local-recording-ledger.ts'
 import { purgeRemoteAudio } from '../audio-sync.ts'
 import type { RemoteRow } from '../remote-port.ts'
 import type { ApplyAnswer, TableAdapter } from '../sync-types.ts'

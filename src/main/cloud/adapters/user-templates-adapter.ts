@@ -2,7 +2,7 @@ import type { DictationTemplate, TemplateField } from '../../../shared/dictation
 import { isRecord } from '../../../shared/is-record.ts'
 import type { MeetingDocTemplate } from '../../../shared/meetings/documents.ts'
 import { getDictationTemplateService } from '../../dictation-templates/dictation-template-service.ts'
-import { getMeetingDocTemplateService } from '../../meetings/meeting-doc-template-service.ts'
+import { getMeetingDocTemplateService } from '../../meetings/model-work/meeting-doc-template-service.ts'
 import type { RemoteRow } from '../remote-port.ts'
 import { SyncRemoteError, toSyncRemoteError } from '../sync-errors.ts'
 import type { ApplyAnswer, PushOutcome, SyncContext, TableAdapter } from '../sync-types.ts'
