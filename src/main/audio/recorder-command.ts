@@ -24,13 +24,22 @@ function buildSoxRecordArgs(device: string, platform: string): string[] {
 
 const ownRecorder = `./microphone-recorder${extname(import.meta.url) === '.ts' ? '.ts' : '.cjs'}`
 
+interface RecorderCommand {
+  program: string
+  args: string[]
+  env: NodeJS.ProcessEnv
+  /** The same, started ahead: it records as soon as it reads a line, and ends without one. */
+  waiting?: { program: string; args: string[] }
+}
+
 /** How to start SoX, or what takes its place on a machine without it. */
-export function recorderCommand(sox: string, device: string) {
+export function recorderCommand(sox: string, device: string): RecorderCommand {
   const args = buildSoxRecordArgs(device, process.platform)
-  if (sox !== 'sox' || isOnSearchPath(sox)) return { program: sox, args, env: process.env, canWait: false }
-  return {
-    ...ownNode(),
-    args: [fileURLToPath(new URL(ownRecorder, import.meta.url)), ...args],
-    canWait: true,
+  if (sox !== 'sox' || isOnSearchPath(sox)) {
+    const waiting = { program: '/bin/sh', args: ['-c', 'read -r _ && exec "$0" "$@"', sox, ...args] }
+    return { program: sox, args, env: process.env, ...(process.platform !== 'win32' && { waiting }) }
   }
+  const { program, env } = ownNode()
+  const own = [fileURLToPath(new URL(ownRecorder, import.meta.url)), ...args]
+  return { program, args: own, env, waiting: { program, args: [...own, '--wait'] } }
 }

@@ -1,5 +1,8 @@
 import { once } from 'node:events'
-import { afterEach, expect, test, vi } from 'vitest'
+import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
+import { afterEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type Recorder, RecorderStarter } from './recorder-process.ts'
 
 const recorders = new RecorderStarter()
@@ -10,16 +13,18 @@ afterEach(() => {
   vi.unstubAllEnvs()
 })
 
-test('a prepared recorder records as soon as it is told to, and once', async () => {
-  // On a machine without another recorder.
-  vi.stubEnv('PATH', '/nowhere')
+test.for(['the program’s own', 'SoX'])('%s, prepared, records as soon as it is told to, and once', async (recorder) => {
+  const folder = mkdtempSync(join(tmpdir(), 'recorder-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
+  if (recorder === 'SoX') writeFileSync(join(folder, 'sox'), '#!/bin/sh\necho heard', { mode: 0o755 })
+  vi.stubEnv('PATH', folder)
   const start = (device: string) => {
     const { child } = recorders.start('sox', device)
     started.push(child)
     return child
   }
   recorders.prepare('sox', 'default')
-  const isPrepared = ({ spawnargs }: Recorder) => spawnargs.includes('--wait')
+  const isPrepared = ({ spawnargs }: Recorder) => /--wait|read -r/.test(spawnargs.join(' '))
   expect(isPrepared(start('another'))).toBe(false)
   const prepared = start('default')
   expect([isPrepared(prepared), isPrepared(start('default'))]).toEqual([true, false])

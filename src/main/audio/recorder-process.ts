@@ -9,23 +9,22 @@ interface Spare {
   device: string
 }
 
-/** Until what was recorded is on its way to the recogniser: to start a process holds up all else for some 20 ms. */
-const SOON_MS = 50
+/** While the recogniser works: to start a process holds up all else for 20 to 40 ms. */
+const SOON_MS = 80
 
 /**
- * Starts recorders. The program's own needs longer to get ready than a quick speaker waits, so the next one does so
- * beforehand. It opens no microphone before it is told to.
+ * Starts recorders. To start a process takes longer than a quick speaker waits, so the next one is started beforehand.
+ * It opens no microphone before it is told to.
  */
 export class RecorderStarter {
   #spare: Spare | undefined
   #soon: NodeJS.Timeout | undefined
 
-  /** Where another program records, which can't wait, nothing is prepared. */
   prepare(path: string, device: string): void {
-    const { program, args, env, canWait } = recorderCommand(path, device)
-    if (!canWait || (this.#spare?.device === device && isAlive(this.#spare.child))) return
+    const { waiting, env } = recorderCommand(path, device)
+    if (!waiting || (this.#spare?.device === device && isAlive(this.#spare.child))) return
     this.end()
-    const child = launch(program, [...args, '--wait'], env)
+    const child = launch(waiting.program, waiting.args, env)
     child.on('error', ignore)
     child.stdin.on('error', ignore)
     this.#spare = { child, device }
