@@ -57,3 +57,13 @@ test('a notepad that is left as it was takes nothing back of what another device
   expect(await leaveWith('Ask Lee')).toEqual([])
   expect([addMemo.mock.calls.length, updateMemo.mock.calls.length]).toEqual([1, 0])
 })
+
+test('what was written here joins what another device made of the note meanwhile', async () => {
+  const { loadNotepad, saveNotepad } = await import('./notepad.ts')
+  expect(await leaveWith('Budget\nCall Bob')).toEqual(['Budget\nCall Bob'])
+  memos = [memo('live', ''), memo('pad', 'Budget 2027\nCall Bob')]
+  saveNotepad(storage, 'm', 'Budget\nCall Bob and Ann')
+  const joined = 'Budget 2027\nCall Bob and Ann'
+  expect(await leaveWith('Budget\nCall Bob and Ann')).toEqual([joined])
+  expect(loadNotepad(storage, 'm', memos)).toBe(joined)
+})

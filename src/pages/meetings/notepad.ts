@@ -1,3 +1,4 @@
+import { joinLines } from '../../shared/joined-lines.ts'
 import type { MeetingMemo } from '../../shared/meetings/meetings.ts'
 import { answerOf, desktopApi } from '../desktop-api.ts'
 import { type DraftStorage, fieldStorageKey, loadDraft, saveDraft } from './drafts.ts'
@@ -16,7 +17,8 @@ export function loadNotepad(
   const sentKey = fieldStorageKey('notepadSent', meetingId)
   const memoId = loadDraft(storage, fieldStorageKey('notepadMemo', meetingId))
   const memo = memos.find(({ id }) => id === memoId)
-  if (!memo || text.trim() !== loadDraft(storage, sentKey)) return text
+  const sent = loadDraft(storage, sentKey)
+  if (!memo || memo.content === sent || text.trim() !== sent) return text
   saveNotepad(storage, meetingId, memo.content)
   saveDraft(storage, sentKey, memo.content)
   return memo.content
@@ -40,14 +42,16 @@ export async function syncNotepadMemo(
   const content = text.trim()
   const idKey = fieldStorageKey('notepadMemo', meetingId)
   const sentKey = fieldStorageKey('notepadSent', meetingId)
+  const sent = loadDraft(storage, sentKey)
   // Else what another device wrote meanwhile, or deleted, would come back as it was here.
-  if (content === loadDraft(storage, sentKey)) return null
+  if (content === sent) return null
   const memoId = loadDraft(storage, idKey)
   const known = memos.find(({ id }) => id === memoId) ?? memos.findLast((memo) => memo.content === content)
   if (content === (known?.content ?? '')) return null
 
   const others = memos.filter((memo) => memo !== known)
-  const updated = known && (await answerOf(updateMemo({ memoId: known.id, content })))
+  const joined = known && joinLines(sent.split('\n'), content, known.content)
+  const updated = known && (await answerOf(updateMemo({ memoId: known.id, content: joined ?? content })))
   if (updated && !updated.success) return null
   // Deleted on another device, it begins anew.
   const answer =

@@ -41,6 +41,10 @@ export function MeetingNotesTab(props: MeetingNotesTabProps) {
   latestLeave.current = leave
   // A shortcut to another page takes the field away without a blur.
   useEffect(() => () => void latestLeave.current(), [])
+  // Another device may have changed its note. What couldn't be stored here is only in the field.
+  useEffect(() => {
+    if (!hasFailed) setNotes(loadNotepad(defaultDraftStorage(), sessionId, recordedMemos))
+  }, [hasFailed, sessionId, recordedMemos])
 
   return (
     <>
