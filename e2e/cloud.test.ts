@@ -7,7 +7,7 @@ import { type Backend, startBackend } from '../outside/cloud/backend.ts'
 import { makeCertificate } from '../outside/cloud/certificate.ts'
 import { signIn } from './support/account.ts'
 import { until } from './support/display.ts'
-import { type Program, startProgram } from './support/program.ts'
+import { ask, type Program, startProgram } from './support/program.ts'
 import { removeFolder } from './support/remove-folder.ts'
 import { openKeyring, openSessionBus, type SessionBus } from './support/session-bus.ts'
 import { writeProgram } from './support/stand-ins.ts'
@@ -15,6 +15,8 @@ import { writeProgram } from './support/stand-ins.ts'
 const folder = mkdtempSync(join(tmpdir(), 'vyra-cloud-'))
 const file = (name: string) => join(folder, name)
 const read = (name: string) => readFileSync(file(name), 'utf8')
+
+const FIELD = { id: 'who', name: 'who', label: 'Who', promptText: 'Who?', required: true, maxDurationSec: 30 }
 
 let backend: Backend
 let bus: SessionBus
@@ -114,6 +116,34 @@ test('someone signs in with the browser, and both sides hear of changes at once'
   await button('Save').click()
   await until('the word again', async () => (await words()).length > 0)
   expect(await words()).toEqual([{ word: 'Vyra Zared' }])
+
+  await ask(program, 'instruction.create', { name: 'Mail', description: '', prompt: 'Write a mail.\nBe short.' })
+  const form = { name: 'Visit', description: '', fields: [FIELD], outputFormat: '{{who}}' }
+  await ask(program, 'dictationTemplate.create', form)
+  const stored = async (column: string, table: string) => {
+    const rows = await backend.database.query<Record<string, string>>(`select ${column} from ${table}`)
+    return rows[0]?.[column]
+  }
+  await until('both', async () => (await stored('prompt', 'custom_instructions')) && stored('name', 'user_templates'))
+  await main.locator('nav').getByRole('button', { name: 'Commands' }).click()
+  await button('Edit Mail').click()
+  await main.getByLabel('Prompt template').fill('Write a mail.\nBe brief.')
+  await backend.database.query(
+    "update custom_instructions set name = 'Letter', prompt = replace(prompt, 'mail', 'letter')",
+  )
+  await button('Edit Letter').waitFor({ state: 'attached' })
+  await button('Save').click()
+  await until(
+    'the joined prompt',
+    async () => (await stored('prompt', 'custom_instructions')) === 'Write a letter.\nBe brief.',
+  )
+  await button('Dictation templates').click()
+  await button('Edit Visit').click()
+  await main.getByLabel('Template name').fill('Visits')
+  await backend.database.query('delete from user_templates')
+  await button('Edit Visit').waitFor({ state: 'detached' })
+  await button('Save').click()
+  await until('the form again', async () => (await stored('name', 'user_templates')) === 'Visits')
 
   await backend.database.query(`with meeting as (insert into meetings (id, user_id, title, status, started_at)
       select gen_random_uuid(), id, 'Weekly', 'completed', now() from auth.users returning id, user_id)

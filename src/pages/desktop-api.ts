@@ -16,10 +16,15 @@ export function answerOf<Data>(request: Promise<IPCResult<Data>>): Promise<Answe
   return request.catch((thrown: unknown) => ({ success: false, error: unsentFailure(thrown) }))
 }
 
-/** Whether what was to be deleted is no longer there: another device may have deleted it first. */
+/** Whether it failed because what it is about isn't there: another device may have deleted it. */
+export function isGone(answer: Answer<unknown>): boolean {
+  return !answer.success && reasonOf(answer.error)?.key === 'error.gone'
+}
+
+/** Whether what was to be deleted is no longer there. */
 export async function isDeleted(request: Promise<IPCResult<unknown>>): Promise<boolean> {
   const answer = await answerOf(request)
-  return answer.success || reasonOf(answer.error)?.key === 'error.gone'
+  return answer.success || isGone(answer)
 }
 
 /** Hands on what a request answers. A failure changes nothing: what was known stays on screen. */

@@ -7,7 +7,7 @@ import {
   templateFieldIdProblems,
 } from '../../shared/dictation/templates.ts'
 import { errorText } from '../../shared/errors/explain-error.ts'
-import { answerOf, desktopApi } from '../desktop-api.ts'
+import { answerOf, desktopApi, isGone } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { EditDialog } from '../tools/edit-dialog.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
@@ -65,17 +65,20 @@ export function TemplateDialog({ template, onClose, onSaved }: TemplateDialogPro
       fields: fields.map(({ row: _row, placeholder: _placeholder, hasOwnLabel: _label, ...field }) => field),
       outputFormat: renamePlaceholders(outputFormat, renamed()),
     }
-    const answer = await answerOf(
-      template
-        ? desktopApi.dictationTemplate.update({
-            id: template.id,
-            // The rest stays as another device may have made it meanwhile.
-            ...(name !== opened.name && { name: names.name }),
-            ...(description !== opened.description && { description: names.description }),
-            ...form,
-          })
-        : desktopApi.dictationTemplate.create({ ...names, ...form }),
-    )
+    const changed =
+      template &&
+      (await answerOf(
+        desktopApi.dictationTemplate.update({
+          id: template.id,
+          // The rest stays as another device may have made it meanwhile.
+          ...(name !== opened.name && { name: names.name }),
+          ...(description !== opened.description && { description: names.description }),
+          ...form,
+        }),
+      ))
+    // Deleted on another device meanwhile, it begins anew.
+    const isThere = changed && !isGone(changed)
+    const answer = isThere ? changed : await answerOf(desktopApi.dictationTemplate.create({ ...names, ...form }))
     if (answer.success) onSaved()
     else notify({ message: t('tools.templates.saveFailed', { reason: errorText(answer.error, t) }), severity: 'error' })
   }

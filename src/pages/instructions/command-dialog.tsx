@@ -3,13 +3,14 @@ import { useState } from 'react'
 import { errorText } from '../../shared/errors/explain-error.ts'
 import { editedPrompt, promptToEdit } from '../../shared/instructions/builtin-instructions.ts'
 import { type CustomInstruction, INSTRUCTION_LIMITS } from '../../shared/instructions/instruction-policy.ts'
+import { joinLines } from '../../shared/joined-lines.ts'
 import { answerOf, desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { EditDialog } from '../tools/edit-dialog.tsx'
 import { commandSaveError } from './pipeline-model.ts'
 
 interface CommandDialogProps {
-  /** The command to change; without one, a new command is made. */
+  /** The command to change, as it is by now; without one, a new command is made. */
   instruction: CustomInstruction | null
   onClose: () => void
   onSaved: () => void
@@ -29,11 +30,11 @@ export function CommandDialog({ instruction, onClose, onSaved }: CommandDialogPr
   const isBuiltin = instruction?.isBuiltin ?? false
 
   const save = async () => {
-    const trimmed = {
-      name: draft.name.trim(),
-      description: draft.description.trim(),
-      prompt: draft.prompt.trim(),
-    }
+    // What another device has changed of it meanwhile stays.
+    const prompt = instruction
+      ? joinLines(opened.prompt.split('\n'), draft.prompt, promptToEdit(instruction, locale))
+      : draft.prompt
+    const trimmed = { name: draft.name.trim(), description: draft.description.trim(), prompt: prompt.trim() }
     const problem = commandSaveError(trimmed)
     setError(problem && t(problem))
     if (problem) return

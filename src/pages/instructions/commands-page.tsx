@@ -130,7 +130,7 @@ export function CommandsPage() {
       )}
       {edited && (
         <CommandDialog
-          instruction={edited === 'new' ? null : edited}
+          instruction={edited === 'new' ? null : (instructions.find(({ id }) => id === edited.id) ?? edited)}
           onClose={() => setEdited(null)}
           onSaved={() => {
             setEdited(null)
