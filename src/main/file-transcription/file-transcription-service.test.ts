@@ -24,7 +24,8 @@ import { getHistoryService } from '../records/history-service.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
 import { connectDictation } from '../speech/speaker-first.ts'
 import type { ChunkSpeech } from './chunk-transcriber.ts'
-import { type FfmpegLocator, FileTranscriptionService, removeAbandoned } from './file-transcription-service.ts'
+import { type FfmpegLocator, FileTranscriptionService } from './file-transcription-service.ts'
+import { removeAbandoned } from './transcription-job.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'file-transcription-'))
 vi.stubEnv('TMPDIR', folder)

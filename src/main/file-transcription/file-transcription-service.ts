@@ -1,13 +1,10 @@
-import type { ChildProcess } from 'node:child_process'
-import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
 import { existsSync, rmSync, statSync } from 'node:fs'
-import { mkdir, readdir, rm, stat } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
+import { mkdir, rm } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
 import { app } from 'electron'
 import { SUPPORTED_MEDIA_EXTENSIONS } from '../../shared/constants.ts'
-import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
+import { ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import type {
   FileTranscriptionProgress,
   FileTranscriptionResult,
@@ -28,26 +25,23 @@ import { getLogger } from '../system/logger.ts'
 import { getFfmpegPath } from '../system/paths.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 import { type ChunkSpeech, ChunkTranscriber } from './chunk-transcriber.ts'
+import { CHUNK_DURATION_SEC, countChunks } from './ffmpeg-media.ts'
+import { AFCONVERT } from './mac-media.ts'
 import {
-  buildConvertToWavArgs,
-  buildExtractChunkArgs,
-  CHUNK_DURATION_SEC,
-  countChunks,
-  explainFailedConversion,
-  type FfmpegRun,
-  longestDurationSec,
-  runFfmpeg,
-  wavDurationSec,
-} from './ffmpeg-media.ts'
-import { AFCONVERT, buildMacConversion, readSound, straightenWav } from './mac-media.ts'
+  beginJob,
+  cancelled,
+  convert,
+  extractChunk,
+  type FileTranscriptionJob,
+  killAll,
+  readDuration,
+  removeAbandoned,
+  stopIfCancelled,
+} from './transcription-job.ts'
 
 const MAX_FILE_SIZE_BYTES = 2_147_483_648
-const LOGGED_DIAGNOSTICS = 500
 /** With less of it the file's sound has ended, whatever length it was said to have. */
 const SHORTEST_WHOLE_CHUNK_SEC = CHUNK_DURATION_SEC - 1
-const TEMP_PREFIX = 'vyra-ft-'
-/** Longer than any job takes, since another run of the program may be at work. */
-const ABANDONED_MS = 86_400_000
 
 const log = getLogger('FileTranscriptionService')
 
@@ -74,16 +68,6 @@ interface FileTranscriptionEvents {
   progress: [FileTranscriptionProgress]
   complete: [FileTranscriptionResult]
   failure: [VyraError]
-}
-
-/** A cancelled job goes on for a moment beside its successor: it touches nothing but its own. */
-interface FileTranscriptionJob {
-  id: string
-  tempFolder: string
-  cancelled: boolean
-  /** Fails when the job is cancelled, for whoever waits for something that can't be interrupted. */
-  cancellation: PromiseWithResolvers<never>
-  processes: Set<ChildProcess>
 }
 
 /** Turns one audio or video file at a time into text. */
@@ -119,15 +103,7 @@ export class FileTranscriptionService extends EventEmitter<FileTranscriptionEven
       )
     }
     requireSupported(filePath)
-    const id = randomUUID()
-    const job = {
-      id,
-      tempFolder: join(tmpdir(), TEMP_PREFIX + id),
-      cancelled: false,
-      cancellation: Promise.withResolvers<never>(),
-      processes: new Set<ChildProcess>(),
-    }
-    job.cancellation.promise.catch(() => {})
+    const job = beginJob()
     this.#job = job
     this.#progress = null
     this.#enter(job, 'converting')
@@ -279,27 +255,7 @@ export function getFileTranscriptionService(): FileTranscriptionService {
   return service
 }
 
-/** A run that was killed leaves the sound of its file behind, which can be gigabytes of somebody's talk. */
-export async function removeAbandoned(): Promise<void> {
-  for (const name of await readdir(tmpdir())) {
-    if (!name.startsWith(TEMP_PREFIX)) continue
-    const folder = join(tmpdir(), name)
-    try {
-      if (Date.now() - (await stat(folder)).mtimeMs > ABANDONED_MS) await rm(folder, { recursive: true, force: true })
-    } catch (thrown) {
-      // Other users of the machine have theirs in the same place.
-      log.debug(`Failed to cleanup temp dir: ${causeOf(thrown)}`)
-    }
-  }
-}
-
 const secondsOf = (pcm: Uint8Array) => pcm.length / PCM16_MONO_16K_BYTES_PER_SECOND
-const cancelled = () => new VyraError(ErrorCode.FileTranscriptionCancelled, 'Transcription cancelled')
-
-function stopIfCancelled(job: FileTranscriptionJob): void {
-  if (job.cancelled) throw cancelled()
-}
-
 function requireSupported(filePath: string): void {
   const extension = extname(filePath).toLowerCase()
   if (!SUPPORTED_MEDIA_EXTENSIONS.includes(extension.slice(1))) {
@@ -308,71 +264,6 @@ function requireSupported(filePath: string): void {
   // At once: a second start must not pass while this one waits for the disk.
   if (statSync(filePath).size > MAX_FILE_SIZE_BYTES) {
     throw new VyraError(ErrorCode.FileTranscriptionFileTooLarge, 'File exceeds 2GB limit')
-  }
-}
-
-async function convert(job: FileTranscriptionJob, ffmpeg: string, source: string, wav: string): Promise<void> {
-  const longestSec = longestDurationSec(statSync(source).size)
-  const isMacs = ffmpeg === AFCONVERT
-  const args = (isMacs ? buildMacConversion : buildConvertToWavArgs)(source, wav, longestSec)
-  log.info(`ffmpeg convert: ${ffmpeg} ${args.join(' ')}`)
-  const { code, diagnostics } = await runFor(job, isMacs ? '/bin/sh' : ffmpeg, args, 'ffmpeg error')
-  if (code === 0) {
-    if (isMacs) await straightenWav(wav)
-    if ((await readDuration(wav)) < longestSec) return
-    throw new VyraError(ErrorCode.FileTranscriptionFileTooLarge, `The sound is longer than ${longestSec} s`)
-  }
-  log.error(`ffmpeg failed (code ${code}):`, diagnostics.slice(-LOGGED_DIAGNOSTICS))
-  const reason = explainFailedConversion(diagnostics)
-  const error = new VyraError(ErrorCode.FileTranscriptionFFmpegFailed, `ffmpeg exited with code ${code}: ${reason}`)
-  throw reason.startsWith('No space') ? error.because('error.diskFull') : error
-}
-
-async function readDuration(wav: string): Promise<number> {
-  try {
-    return wavDurationSec((await stat(wav)).size)
-  } catch {
-    throw new VyraError(ErrorCode.FileTranscriptionFFmpegFailed, 'Cannot determine audio duration')
-  }
-}
-
-async function extractChunk(
-  job: FileTranscriptionJob,
-  ffmpeg: string,
-  wav: string,
-  startSec: number,
-): Promise<Uint8Array> {
-  if (ffmpeg === AFCONVERT) return readSound(wav, startSec)
-  const { code, output } = await runFor(job, ffmpeg, buildExtractChunkArgs(wav, startSec), 'ffmpeg chunk error')
-  if (code === 0 || output.length > 0) return output
-  throw new VyraError(ErrorCode.FileTranscriptionChunkFailed, `Chunk extraction failed at ${startSec}s`)
-}
-
-async function runFor(job: FileTranscriptionJob, ffmpeg: string, args: string[], failure: string): Promise<FfmpegRun> {
-  try {
-    return await runFfmpeg(ffmpeg, args, (child) => {
-      job.processes.add(child)
-      const forget = () => job.processes.delete(child)
-      child.once('close', forget)
-      child.once('error', forget)
-      if (job.cancelled) killAll(job)
-    })
-  } catch (thrown) {
-    const error = errorFrom(thrown, ErrorCode.FileTranscriptionFFmpegFailed, failure)
-    throw (thrown as NodeJS.ErrnoException).code === 'ENOENT' ? error.because('error.ffmpegMissing') : error
-  } finally {
-    stopIfCancelled(job)
-  }
-}
-
-/** At once: one that is asked to end first finishes what it writes. */
-function killAll({ processes }: FileTranscriptionJob): void {
-  for (const child of processes) {
-    try {
-      child.kill('SIGKILL')
-    } catch (thrown) {
-      log.warn(`ffmpeg kill failed: ${causeOf(thrown)}`)
-    }
   }
 }
 
