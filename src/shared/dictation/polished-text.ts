@@ -92,7 +92,7 @@ function withoutAsides(said: string, text: string): string {
 
 /** After these a word, a number or half a sentence is rightly missing. */
 const TAKEN_BACK =
-  /\b(?:no wait|wait no|wait|no sorry|sorry|i mean|or rather|rather|actually|scratch that|make that|(?<=,\s?)no(?=,\s)|nein|quatsch|vielmehr|enfin|non(?=,?\s(?:à|au|plutôt|pardon|\p{L}+di(?!\p{L})|dimanche))|pardon|perdón|digo|mejor dicho|quer dizer|aliás|desculpa)\b|(?<!\p{L})(?:아니|아니다|아니지|아니아니|정정|\S*아니라)(?!\p{L})|말고|じゃなくて|ではなく|いや|不对|不是|不對|нет|точнее|вернее|à không|ไม่ใช่/iu
+  /\b(?:no wait|wait no|wait|no sorry|sorry|i mean|or rather|rather|actually|scratch that|make that|(?<=,\s?)no(?=,\s)|nein|quatsch|vielmehr|enfin|non(?=,?\s(?:à|au|plutôt|pardon|\p{L}+di(?!\p{L})|dimanche))|pardon|perdón|digo|mejor dicho|quer dizer|aliás|desculpa)\b|(?<!\p{L})(?:아니|아니다|아니지|아니아니|정정|\S*아니라|нет|точнее|вернее|à không)(?!\p{L})|말고|じゃなくて|ではなく|いや|不对|不是|不對|ไม่ใช่/iu
 
 // What models put around their answer
 

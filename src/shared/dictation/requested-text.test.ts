@@ -278,6 +278,16 @@ test.each([
   ['another date', { ...translate('French'), source: 'See you on May 12 at 3 pm.' }, 'On se voit le 19 mai à 15 h.'],
   ['another height', { ...translate('German'), source: 'It is 185 cm high.' }, 'Es ist 1,95 m hoch.'],
   ['another amount', { ...translate('English'), source: 'Es kostet 1.250 Euro.' }, 'It costs 1,350 euros.'],
+  [
+    'another Romanian number',
+    { ...translate('Romanian'), source: 'It takes 21 hours.' },
+    'Durează treizeci și una de ore.',
+  ],
+  [
+    'another Chinese number',
+    { ...translate('Chinese'), source: 'Prices fell by 20 percent.' },
+    '价格下降了百分之十二。',
+  ],
   ['a denial too many', { ...translate('Korean'), source: 'We accept the offer.' }, '제안을 수락하지 않습니다.'],
   [
     'a German half hour',
@@ -326,6 +336,7 @@ test.each([
   ["I can't come tomorrow.", 'พรุ่งนี้ฉันมาไม่ได้', 'Thai'],
   ['내일은 못 가요.', 'Ngày mai tôi không đến được.', 'Vietnamese'],
   ["Couldn't start the program.", '无法启动程序。', 'Chinese'],
+  ['The city has 25,000 inhabitants.', 'Orașul are 25 de mii de locuitori.', 'Romanian'],
   ['The text appears at the cursor.', 'O texto aparece no cursor.', 'Portuguese'],
   ['Ik kan morgen niet komen.', "I can't come tomorrow.", 'English'],
   ['Sana bu konuda yardım edemem.', "I can't help you with that.", 'English'],

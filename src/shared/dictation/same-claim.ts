@@ -1,14 +1,8 @@
 import { textLanguageOf } from '../language/text-language.ts'
 import { detectSentenceRegister } from '../typing/text/writing-context.ts'
+import { replaceGermanTimes } from './number-words.ts'
 import { latinWords, lettersOf, unitsOf } from './same-words.ts'
-import {
-  isForeignNumberWord,
-  maySay,
-  numbersIn,
-  numbersMissing,
-  replaceGermanTimes,
-  withoutOrdinalEnding,
-} from './spoken-numbers.ts'
+import { numbersIn, numbersMissing } from './spoken-numbers.ts'
 import { monthsIn } from './unsaid-numbers.ts'
 
 /**
@@ -49,18 +43,9 @@ function hasSameNumbers(said: string, meant: string, text: string): boolean {
   const [before, after] = [numbersIn(said), numbersIn(text)]
   if (numbersMissing(numbersIn(meant), after).length > 0) return false
   if (isShuffled(before, after)) return false
-  const isReadable = ['en', 'ko', 'ja', 'zh', 'zh-TW'].includes(textLanguageOf(said))
   if (LIST_OF_NUMBERS.test(text) && !/\d and \d|(?:^|[^\d\s]) and /.test(said)) return false
   if (HALF_OF_DAY.test(text) && !HALF_OF_DAY.test(said)) return false
-  const added = numbersMissing(after, before)
-  const [saidWords, words] = [said, text].map(foreignNumberWords) as [string[], string[]]
-  if (words.some((word) => !saidWords.includes(word))) return false
-  if (isReadable && saidWords.length === 0) return added.length === 0
-  // Not all number words of other languages are known here, and a digit may stand for one of them.
-  const lost = saidWords.filter((word) => !words.includes(word))
-  const isOther =
-    lost.length > 0 && added.some(({ readings }) => !readings.some((reading) => maySay(lost, Number(reading))))
-  return added.length <= before.length + 2 && (added.length === 0 || !isOther)
+  return numbersMissing(after, before).length === 0
 }
 
 const WITH_COMMA_IN_THOUSANDS = ['en', 'ko', 'ja', 'zh', 'zh-TW', 'th']
@@ -89,16 +74,6 @@ export function hasSameFractions(said: string, text: string): boolean {
 function isShuffled(...numbers: [ReturnType<typeof numbersIn>, ReturnType<typeof numbersIn>]): boolean {
   const [before, after] = numbers.map((each) => each.map(({ readings }) => readings[0])) as [string[], string[]]
   return String(before) !== String(after) && String(before.toSorted()) === String(after.toSorted())
-}
-
-function foreignNumberWords(text: string): string[] {
-  const words =
-    text
-      .toLowerCase()
-      .normalize('NFD')
-      .replace(/\p{M}/gu, '')
-      .match(/\p{L}+/gu) ?? []
-  return words.map(withoutOrdinalEnding).filter(isForeignNumberWord)
 }
 
 const NEAR_DAYS =

@@ -1,6 +1,7 @@
 import { editDistance, spellingDistance } from '../hangul/words.ts'
 import { textLanguageOf } from '../language/text-language.ts'
-import { isForeignNumberWord, isNumberWord } from './spoken-numbers.ts'
+import { withDigits } from './number-words.ts'
+import { isNumberWord } from './spoken-numbers.ts'
 
 export function isSameWording(one: string, other: string): boolean {
   return lettersOf(one) === lettersOf(other)
@@ -28,16 +29,14 @@ const PASSING =
 
 /** "Five percent" is 5%, and some say the marks of a sentence. */
 const WRITTEN_AS_SIGN =
-  /^(?:percent|prozent|point|comma|colon|semicolon|exclamation|quote|unquote|paragraph|dollars?|euros?|pounds?|dash|underscore|uhr|heures?|absatz|doppelpunkt|(?:frage|ausrufe|anfuhrungs)zeichen|virgule|guillemets|paragraphe|comillas|parrafo|virgula|aspas|paragrafo|virgola|virgolette|запятая|кавычки|абзац)$/u
+  /^(?:percent|prozent|point|comma|colon|semicolon|exclamation|quote|unquote|paragraph|dollars?|euros?|pounds?|dash|underscore|uhr|viertel|halb|heures?|absatz|doppelpunkt|(?:frage|ausrufe|anfuhrungs)zeichen|virgule|guillemets|paragraphe|comillas|parrafo|virgula|aspas|paragrafo|virgola|virgolette|запятая|кавычки|абзац)$/u
 
 const KOREAN_PASSING =
   /(?<!\p{L})(?:어+|음+|아|그|그니까|그러니까|그래서|근데|뭐|막|좀|저기|이제|혹시|진짜|있잖아요?|그거)(?!\p{L})/gu
 
 export function unitsOf(text: string): Unit[] {
   const words =
-    text
-      .normalize('NFKC')
-      .toLowerCase()
+    withDigits(text)
       .replace(/['’]\p{L}*/gu, '')
       .replace(KOREAN_PASSING, '')
       .match(WORD) ?? []
@@ -52,7 +51,7 @@ export function unitsOf(text: string): Unit[] {
 }
 
 function weighsNothing(word: string): boolean {
-  return PASSING.test(word) || WRITTEN_AS_SIGN.test(word) || isNumberWord(word) || isForeignNumberWord(word)
+  return PASSING.test(word) || WRITTEN_AS_SIGN.test(word) || isNumberWord(word)
 }
 
 /** Two words share one where they differ in no more than their ends: "complained" and "complaining". */
@@ -94,7 +93,7 @@ const GRAMMAR =
 
 /** "Held" for "moved", "tomatoes" for "potatoes": a word that nobody said, and that resembles none. */
 export function hasForeignWords(said: string, text: string): boolean {
-  const [before, after] = [latinWords(said), latinWords(text)]
+  const [before, after] = [said, text].map((of) => latinWords(withDigits(of))) as [string[], string[]]
   const isEnglish = textLanguageOf(said) === 'en'
   // Of other languages the words that grammar asks for aren't known here; "PC" and "GitHub" stand in Korean texts too.
   const most = isEnglish ? before.length / 50 : before.length < 3 ? 2 : before.length / 8
@@ -150,6 +149,7 @@ function hasForeignKorean(said: string, text: string): boolean {
   const saidWords = new Set(said.match(/[가-힣]{2,}/g))
   const isKnown = (word: string) =>
     KOREAN_GRAMMAR.test(word) ||
+    Array.from(word).every(isNumberWord) ||
     [0, 1].some((at) => plain.includes(word.slice(at, at + 2))) ||
     [...saidWords].some((other) => spellingDistance(word, other) <= word.length * 1.2)
   const [end = ''] = /[가-힣](?=[^\p{L}]*$)/u.exec(text) ?? []

@@ -1,3 +1,5 @@
+import { type Part, sumUp, withDigits } from './number-words.ts'
+
 /** A number as it stands in a text. Spoken ones may be meant in several ways: "four fifteen" is 4:15, or 4 and 15. */
 interface SpokenNumber {
   readings: string[]
@@ -6,11 +8,8 @@ interface SpokenNumber {
   isCertain: boolean
 }
 
-interface Part {
-  value: number
+interface SpokenPart extends Part {
   digits: string
-  /** Multiplies what stands before it, such as "thousand". */
-  isScale: boolean
   isCertain: boolean
 }
 
@@ -59,7 +58,7 @@ const KOREAN_UNITS = [
 const COUNTED = '시|개|명|번|살|달|장|잔|권|병|마리|사람|분|대|알|군데|가지|배|킬로|시간|주|부|팀|곳|(?<!한\\s?)건'
 /** Any other long ending makes another word of what is counted: 시장조사는 is no hour. */
 const LONG_ENDING =
-  '입니|이에요|이었|이라|이면|이고|이니|인데|이나|이서|까지|부터|뿐|정도|이상|이하|이내|마다|에서|에는|에도'
+  '입니|이에요|이[세시신십]|이었|이라|이면|이고|이니|인데|이나|이서|까지|부터|뿐|정도|이상|이하|이내|마다|에서|에는|에도'
 const SHORT_ENDING = '[이가은는을를에도만로으과와랑쯤씩째예야요고면나라하반경]|의(?!\\p{L})|짜리|보다|밖에'
 /** 네 is "yes" as well: 네 개발은 끝났어요. */
 const YES = `네\\s(?!시간|개월)(?:${COUNTED})(?!${SHORT_ENDING}|${LONG_ENDING})\\p{L}`
@@ -74,21 +73,21 @@ const KOREAN_DAY =
 const KOREAN_IS = /(?<=[\d영공일이삼사오육칠팔구십백천만억])이(?=고|며|에요|었|라|지|니|다|야)/g
 const KOREAN_POINT =
   /(?<!\p{L})([영일이삼사오육칠팔구십백천만억]+)\s?점\s?([영일이삼사오육칠팔구]+)(?=\s|도|배|퍼센트|프로|$)/gu
-/** These syllables mean anything, but not before what is counted. */
+/** These syllables mean anything, but not together, nor before what is counted. 오십시오 is "please come". */
 const KOREAN_AMOUNT =
-  /(?<!\p{L})[일이삼사오육칠팔구십백천만억]{2,}(?=\s?(?:원|퍼센트|프로|분|명|킬로|미터)(?!\p{L}{3}))/gu
+  /(?<!\p{L})(?:[일이삼사오육칠팔구십백천만억]{2,}(?=\s?(?:원|퍼센트|프로|분|명|킬로|미터|유로|달러|엔|페이지|쪽|세|년|층)(?!\p{L}{3}))|[이삼사오육칠팔구][십백][일이삼사오육칠팔구십백천만억]*(?!시|니))/gu
 /** The dot of "19.30 Uhr", "alle 19.30", "kl. 19.30" and "19.30 น." */
-export const DOTTED_TIME =
+const DOTTED_TIME =
   /(?<=(?<![\d.,])(?:[01]?\d|2[0-4]))\.(?=[0-5]\d\s?(?:uhr|uur|h|น)(?!\p{L}))|(?<=(?<!\p{L})(?:alle|dalle|ore|las|klo?\.?|pukul|jam|godz\.?) (?:[01]?\d|2[0-4]))\.(?=[0-5]\d(?![\d.]\d|\s?[€%]))/gu
 
 /** "1.250,50", "1 250,50" and "1,250.50" */
-export const AMOUNT = /(?<![\d.,])\d{1,3}([., ])\d{3}(?:\1\d{3})*(?!\1)[.,]\d{1,2}(?![\d.,]*\d)/g
-export const withPoint = (amount: string) => amount.replace(/[., ](?=\d{3})/g, '').replace(',', '.')
+const AMOUNT = /(?<![\d.,])\d{1,3}([., ])\d{3}(?:\1\d{3})*(?!\1)[.,]\d{1,2}(?![\d.,]*\d)/g
+const withPoint = (amount: string) => amount.replace(/[., ](?=\d{3})/g, '').replace(',', '.')
 
 const CHINESE = '一二三四五六七八九'
-/** 一点 is "a little", 十分 "very", 三五年 some years, and 千百人 many people. */
+/** 一点 is "a little", 十分 "very", 万一 "in case", 三五年 some years, and 千百人 many people. */
 const CHINESE_AMOUNT = new RegExp(
-  `(?<![${CHINESE}十百千万萬])(?:(?!千百)[${CHINESE}十百千万萬]{2,}(?<!(?<![${CHINESE}])[${CHINESE}]{2})|[二三四五六七八九十两兩俩])(?=(?:[点點时時号號日月元円块塊人名岁歳个個]|年(?![代半])))`,
+  `(?<![${CHINESE}十百千万萬])(?:[${CHINESE}两兩][十百千万萬][${CHINESE}十百千万萬]*|[十百千][${CHINESE}][${CHINESE}十百千万萬]*|(?:(?!千百)[${CHINESE}十百千万萬]{2,}(?<!(?<![${CHINESE}])[${CHINESE}]{2})|[二三四五六七八九十两兩俩])(?=(?:[点點时時号號日月元円块塊人名岁歳个個]|年(?![代半]))))`,
   'g',
 )
 /** 三点七 is as often an hour. */
@@ -100,38 +99,8 @@ const CHINESE_POINT = new RegExp(
 const CHINESE_DAY = /(?<=周|週|星期|[礼禮]拜)[一二三四五六](?=[一二三四五六七八九十两兩]+[点點]|\s?\d)/g
 const CERTAIN = '¤'
 
-/** Thai and Vietnamese numbers are made as the Chinese ones, and mean them only beside what is counted. */
-const [THAI, VIETNAMESE] = [
-  [
-    'ศูนย์ หนึ่ง สอง สาม สี่ ห้า หก เจ็ด แปด เก้า สิบ ร้อย พัน หมื่น แสน ล้าน ยี่ เอ็ด',
-    '零 一 二 三 四 五 六 七 八 九 十 百 千 万 十万 million 二 一',
-  ],
-  [
-    // "Không" is zero, and far more often "not".
-    'một hai ba bốn năm sáu bảy tám chín mười trăm nghìn ngàn triệu tỷ tư mốt lăm mươi',
-    '一 二 三 四 五 六 七 八 九 十 百 千 千 million billion 四 一 五 十',
-  ],
-].map(([words = '', signs = '']) => {
-  const values = signs.split(' ')
-  return new Map(words.split(' ').map((word, index) => [word, ` ${values[index]} `]))
-}) as [Map<string, string>, Map<string, string>]
-const [THAI_WORD, VIETNAMESE_WORD] = [THAI, VIETNAMESE].map((words) => `(?:${[...words.keys()].join('|')})`)
-const SOUTH_EAST_ASIAN_WORD = new RegExp(`${THAI_WORD}|${VIETNAMESE_WORD}`, 'g')
-/** All words of a number, and whether it tells an hour or something is counted. "Thứ năm tuần sau" is next Thursday. */
-const SOUTH_EAST_ASIAN_AMOUNT = new RegExp(
-  [
-    `(บ่าย|ตี)?${THAI_WORD}+(?=(\\s?(?:โมง|นาที|ชั่วโมง|วัน|คน|เดือน|ปี|บาท|ครั้ง|สัปดาห์))?)`,
-    `(?<!\\p{L}|thứ )${VIETNAMESE_WORD}(?: ${VIETNAMESE_WORD})*(?!\\p{L})(?=( (?:giờ|phút|ngày|tháng|tuần|năm|người|cái|đồng|tuổi)(?!\\p{L}))?)`,
-  ].join('|'),
-  'gu',
-)
-/** The word for five, which is also "year": "năm hai nghìn". */
-const VIETNAMESE_YEAR = /^năm (?!mươi|trăm|nghìn|ngàn|triệu|tỷ)|(?<=\S) năm$/
-const IS_LARGE = /\S (?:mươi|trăm|nghìn|ngàn|triệu|tỷ)|.(?:สิบ|ร้อย|พัน|หมื่น|แสน|ล้าน)/
-const SOUTH_EAST_ASIAN_SCALE = /(?<=\d\s?)(?:พัน|หมื่น|แสน|ล้าน|(?:nghìn|ngàn|triệu|tỷ)(?!\p{L}))/gu
-const inSigns = (word: string) => THAI.get(word) ?? VIETNAMESE.get(word) ?? word
 /** Thais count the hours of the evening from six. */
-const THAI_EVENING = /([1-5]|หนึ่ง|สอง|สาม|สี่|ห้า)\s?ทุ่ม/g
+const THAI_EVENING = /([1-5])\s?ทุ่ม/g
 
 /** Korean numbers begin a word; the same syllables inside of one mean anything. */
 const TOKEN =
@@ -139,8 +108,8 @@ const TOKEN =
 
 /** The numbers of a text in digits, and in English, Korean, Chinese and Japanese words. */
 export function numbersIn(text: string): SpokenNumber[] {
-  const numbers: Part[][] = []
-  let run: Part[] = []
+  const numbers: SpokenPart[][] = []
+  let run: SpokenPart[] = []
   for (const token of Array.from(withPlainNumbers(text).matchAll(TOKEN), ([found]) =>
     /^[가-힣]/.test(found) && isKoreanNumber(found) ? [...found] : found,
   ).flat()) {
@@ -159,11 +128,10 @@ export function numbersIn(text: string): SpokenNumber[] {
 /** Without what looks like a number and is none, and with the parts of one side by side. */
 function withPlainNumbers(text: string): string {
   return (
-    text
-      .normalize('NFKC')
-      .toLowerCase()
+    withDigits(text)
       .replace(DOTTED_TIME, ':')
       .replace(AMOUNT, withPoint)
+      .replace(/(?<![\d,])(\d+),(?=\d{1,2}(?![\d,]))/g, '$1.')
       // The numbers of a list, and full hours.
       .replace(/^\s*\d{1,2}[.)]\s/gm, '')
       .replace(/(\d):00\b/g, '$1')
@@ -188,16 +156,8 @@ function withPlainNumbers(text: string): string {
       )
       .replace(CHINESE_DAY, '日')
       .replace(CHINESE_AMOUNT, `$& ${CERTAIN} `)
-      .replace(
-        THAI_EVENING,
-        (_, hour: string) => `; ${18 + (EAST_ASIAN.get(THAI.get(hour)?.trim() ?? '') ?? Number(hour))} `,
-      )
-      .replace(/(?<=triệu )rưỡi/g, 'năm trăm nghìn ')
-      .replace(SOUTH_EAST_ASIAN_SCALE, inSigns)
-      .replace(SOUTH_EAST_ASIAN_AMOUNT, (amount, ...counted: unknown[]) => {
-        const isCertain = counted.slice(0, 3).some(Boolean) || IS_LARGE.test(amount) || VIETNAMESE_YEAR.test(amount)
-        return `; ${amount.replace(VIETNAMESE_YEAR, '').replace(SOUTH_EAST_ASIAN_WORD, inSigns)} ${isCertain ? CERTAIN : ''} ; `
-      })
+      .replace(/(?<=[時点點])半/g, ' 30; ')
+      .replace(THAI_EVENING, (_, hour) => `; ${18 + Number(hour)} `)
       .replace(/(?<=시\s?)반(?!\p{L})|(?<=시\s?)반(?=에|쯤|까지|부터|이)/gu, ' 30')
       .replace(QUARTER_TO, (words, hour) =>
         ENGLISH.has(hour) ? `${((ENGLISH.get(hour) ?? 0) + 11) % 12 || 12} 45` : words,
@@ -207,14 +167,20 @@ function withPlainNumbers(text: string): string {
 }
 
 /** Those that another text doesn't have, however it writes them. */
-export function numbersMissing(numbers: readonly SpokenNumber[], among: readonly SpokenNumber[]): SpokenNumber[] {
+export function numbersMissing(
+  numbers: readonly SpokenNumber[],
+  among: readonly SpokenNumber[],
+  isMeant = ({ isCertain }: SpokenNumber) => isCertain,
+): SpokenNumber[] {
   const known = new Set(among.flatMap(({ readings, pieces }) => [...readings, ...pieces]))
-  const digits = among.map(({ readings }) => readings.at(-1)).join('')
+  const digits = among.map(({ readings }) => readings.at(-1)?.replace('.', '')).join('')
   return numbers.filter(
-    ({ readings, pieces, isCertain }) =>
-      isCertain &&
-      !readings.some((reading) => known.has(reading)) &&
-      !(isDialled(pieces) ? digits.includes(pieces.join('')) : pieces.every((piece) => known.has(piece))),
+    (number) =>
+      isMeant(number) &&
+      !number.readings.some((reading) => known.has(reading)) &&
+      !(isDialled(number.pieces)
+        ? digits.includes(number.pieces.join(''))
+        : number.pieces.every((piece) => known.has(piece))),
   )
 }
 
@@ -240,111 +206,10 @@ export function isNumberWord(word: string): boolean {
   return ENGLISH.has(word) || EAST_ASIAN.has(word) || word in ENGLISH_SCALES || word in EAST_ASIAN_SCALES
 }
 
-/**
- * German, French, Spanish, Portuguese, Italian and Russian ones from two to twenty, then the tens, without accents. In
- * place of those that are made of others, or are English words as well, there is a dash.
- */
-const FOREIGN = new Map(
-  [
-    'zwei drei vier funf sechs sieben acht neun zehn elf zwolf dreizehn vierzehn funfzehn sechzehn siebzehn achtzehn neunzehn zwanzig dreißig vierzig funfzig sechzig siebzig achtzig neunzig',
-    'deux trois quatre cinq - sept huit neuf dix onze douze treize quatorze quinze seize - - - vingt trente quarante cinquante soixante septante huitante nonante',
-    'dos tres cuatro cinco seis siete ocho nueve diez - doce trece catorce quince dieciseis diecisiete dieciocho diecinueve veinte treinta cuarenta cincuenta sesenta setenta ochenta noventa',
-    'dois - quatro - - sete oito nove dez - doze - catorze - dezesseis dezessete dezoito dezenove vinte trinta quarenta cinquenta sessenta - oitenta -',
-    '- - quattro cinque - sette otto nove dieci undici dodici tredici quattordici quindici sedici diciassette diciotto diciannove venti trenta quaranta cinquanta sessanta settanta ottanta novanta',
-    'два три четыре пять шесть семь восемь девять десять одиннадцать двенадцать тринадцать четырнадцать пятнадцать шестнадцать семнадцать восемнадцать девятнадцать двадцать тридцать сорок пятьдесят шестьдесят семьдесят восемьдесят девяносто',
-    'двух трех четырех пяти шести семи восьми девяти десяти одиннадцати двенадцати тринадцати четырнадцати пятнадцати шестнадцати семнадцати восемнадцати девятнадцати двадцати тридцати сорока пятидесяти шестидесяти семидесяти восьмидесяти девяноста',
-    'zwo',
-    'duas',
-    'две',
-  ].flatMap((words) =>
-    words.split(' ').map((word, index) => [word, index < 19 ? index + 2 : (index - 16) * 10] as const),
-  ),
-)
-FOREIGN.delete('-')
-/** "Fünfundzwanzig", "veinticinco" */
-const FOREIGN_COMPOUND = /^(?:(\p{L}+)und(\p{L}+[zß]ig)|(veint)i(\p{L}+))$/u
-/** Parts of numbers, and of hours. */
-const WITHOUT_KNOWN_VALUE =
-  /^(?:eins|komma|halb|viertel|\p{L}*(?:hundert|tausend)\p{L}*|demie|quart|mille|cuarto|mil|(?:dos|tres|cuatro|quatro|seis|sete|ocho|oito|nove)ci?ent[oa]s|mezza|mila|тысяч\p{L}*|полов\p{L}*)$/u
-
-const IRREGULAR_ORDINALS: Record<string, string> = {
-  er: 'eins',
-  drit: 'drei',
-  sech: 'sechs',
-  sieb: 'sieben',
-  ach: 'acht',
-}
-
-/** "Drei" for "dritten", and "vierzehn" for "vierzehnter"; any other word as it is. */
-export function withoutOrdinalEnding(word: string): string {
-  const stem = /^(\p{L}{2,}?)s?te[mnrs]?$/u.exec(word)?.[1]
-  const cardinal = stem && (IRREGULAR_ORDINALS[stem] ?? stem)
-  return cardinal && !FOREIGN.has(word) && isForeignNumberWord(cardinal) ? cardinal : word
-}
-
-export function isForeignNumberWord(word: string): boolean {
-  return WITHOUT_KNOWN_VALUE.test(word) || foreignValueOf(word) !== undefined
-}
-
-/** "Zwölftausendvierhundert" */
-const GERMAN_SCALES = [
-  { parts: /^(\p{L}*?)tausend(?:und)?(\p{L}*)$/u, scale: 1000 },
-  { parts: /^(\p{L}*?)hundert(?:und)?(\p{L}*)$/u, scale: 100 },
-]
-
-function germanScaleValue(word: string): number | undefined {
-  for (const { parts, scale } of GERMAN_SCALES) {
-    const [, times, rest] = parts.exec(word) ?? []
-    if (times === undefined || rest === undefined) continue
-    const [factor, more] = [times ? valueOfPart(times) : 1, rest ? valueOfPart(rest) : 0]
-    return factor === undefined || more === undefined ? undefined : factor * scale + more
-  }
-}
-
-const valueOfPart = (word: string) => (/^eins?$/.test(word) ? 1 : foreignValueOf(word))
-
-export function foreignValueOf(given: string): number | undefined {
-  const word = withoutOrdinalEnding(given)
-  const large = germanScaleValue(word)
-  if (large !== undefined) return large
-  const [, ones = '', tens = '', twenty, more = ''] = FOREIGN_COMPOUND.exec(word) ?? []
-  const unit = FOREIGN.get(ones || more) ?? (/^(?:ein|un[oa]?)$/.test(ones || more) ? 1 : undefined)
-  const ten = twenty ? 20 : FOREIGN.get(tens)
-  return unit && ten ? ten + unit : FOREIGN.get(word)
-}
-
-const GERMAN_TIME = /(?<!\p{L})(halb|dreiviertel|viertel (?:vor|nach)) (\p{L}+|\d+)(?![\p{L}\d])/giu
-const GERMAN_MINUTES: Record<string, number> = { halb: 30, 'viertel nach': 15 }
-
-/** "Halb neun" is 8:30, or 20:30. */
-export function replaceGermanTimes(
-  text: string,
-  write: (morning: string, evening: string, words: string) => string,
-): string {
-  return text.replace(GERMAN_TIME, (words: string, given: string, named: string) => {
-    const [part, name] = [given, named].map((each) => each.toLowerCase()) as [string, string]
-    const hour = name === 'eins' ? 1 : (foreignValueOf(name.normalize('NFD').replace(/\p{M}/gu, '')) ?? Number(name))
-    if (!hour) return words
-    const begun = (hour + (part === 'viertel nach' ? 0 : 11)) % 12
-    const minutes = GERMAN_MINUTES[part] ?? 45
-    return write(`${begun}:${minutes}`, `${begun + 12}:${minutes}`, words)
-  })
-}
-
-/** Whether a number may be what these words say: 25 for "vingt, cinq", and 15 for "drei". */
-export function maySay(words: readonly string[], number: number): boolean {
-  const values = words.map(foreignValueOf)
-  return values.some((value, index) => {
-    if (value === undefined) return true
-    const [next = 0, third = 0, last = 0] = values.slice(index + 1)
-    return [value, value + next, value * next + third, value * next + third + last, value + 12].includes(number)
-  })
-}
-
-function partOf(token: string): Part | null {
+function partOf(token: string): SpokenPart | null {
   if (/^\d/.test(token)) {
     const written = token.replaceAll(',', '')
-    return { value: Number(written), digits: written.replace('.', ''), isScale: false, isCertain: true }
+    return { value: Number(written), digits: written.replace(/\.(?=\d{3}$)/, ''), isScale: false, isCertain: true }
   }
   const scale = ENGLISH_SCALES[token] ?? EAST_ASIAN_SCALES[token]
   const value = scale ?? ENGLISH.get(token) ?? EAST_ASIAN.get(token)
@@ -353,29 +218,20 @@ function partOf(token: string): Part | null {
   return { value, digits: String(value), isScale: scale !== undefined, isCertain }
 }
 
-function describe(parts: readonly Part[]): SpokenNumber {
+function describe(parts: readonly SpokenPart[]): SpokenNumber {
   // Nobody reads "twenty" in 이십 as two and ten.
   const pieces = parts.some(({ isScale }) => isScale) ? [String(sumUp(parts))] : joinTens(parts)
   return {
     readings: [String(sumUp(parts)), pieces.join('')],
-    pieces: pieces.map((piece) => piece.replace(/^0+(?=\d)/, '')),
-    isCertain: parts.some(({ isCertain }) => isCertain),
+    // "Five euros fifty"
+    pieces: pieces.flatMap((piece) => piece.split(/\.(?=\d\d$)/)).map((piece) => piece.replace(/^0+(?=\d)/, '')),
+    // "One hundred"
+    isCertain: parts.some(({ isCertain }) => isCertain) || (parts[0]?.value === 1 && parts[1]?.isScale === true),
   }
-}
-
-/** "Two hundred fifty thousand": a scale multiplies all that is smaller than itself. */
-function sumUp(parts: readonly Part[]): number {
-  const sums: number[] = []
-  for (const { value, isScale } of parts) {
-    let counted = 0
-    while (isScale && (sums.at(-1) ?? value) < value) counted += sums.pop() ?? 0
-    sums.push(isScale ? (counted || 1) * value : value)
-  }
-  return Math.round(sums.reduce((sum, value) => sum + value, 0) * 1000) / 1000
 }
 
 /** "Eighty four" is one piece. */
-function joinTens(parts: readonly Part[]): string[] {
+function joinTens(parts: readonly SpokenPart[]): string[] {
   const pieces: string[] = []
   for (const { value, digits } of parts) {
     const last = pieces.at(-1) ?? ''

@@ -1,12 +1,5 @@
-import {
-  AMOUNT,
-  DOTTED_TIME,
-  foreignValueOf,
-  numbersIn,
-  numbersMissing,
-  replaceGermanTimes,
-  withPoint,
-} from './spoken-numbers.ts'
+import { replaceGermanTimes, withDigits } from './number-words.ts'
+import { numbersIn, numbersMissing } from './spoken-numbers.ts'
 
 /**
  * The numbers of a text, in digits or words, that another one gives no reason for, whatever their languages. One digit
@@ -16,12 +9,13 @@ export function unsaidNumbers(given: string, written: string, mayReckon: boolean
   const [source, text] = [given, written].map((each) => replaceGermanTimes(each, (time) => time)) as [string, string]
   // The timeline in a meeting's minutes names the transcript's times without their brackets.
   const told = text.replace(/\d+:\d\d/g, (time) => (source.includes(`[${time}]`) ? '' : time))
-  const unsaid = numbersWithoutReason(source, told, mayReckon)
-  const isReplaced = unsaid.length > 0 && numbersWithoutReason(told, source, mayReckon).length > 0
+  const isReplaced = numbersWithoutReason(told, source, mayReckon, false).length > 0
+  const unsaid = numbersWithoutReason(source, told, mayReckon, isReplaced)
   return unsaid.filter((number) => isReplaced || number.length > 1)
 }
 
-function numbersWithoutReason(source: string, text: string, mayReckon: boolean): string[] {
+/** "A hundred" is meant as a number where it may stand in the place of another one. */
+function numbersWithoutReason(source: string, text: string, mayReckon: boolean, isReplaced: boolean): string[] {
   const known = numbersIn(inDigits(source))
   const fractions = known.flatMap(({ readings }) => readings.map(Number).filter((value) => !Number.isInteger(value)))
   const values = [...new Set([...known.flatMap(({ pieces }) => pieces.map(Number)), ...fractions])]
@@ -35,10 +29,13 @@ function numbersWithoutReason(source: string, text: string, mayReckon: boolean):
       isConverted(units, number, values)
     )
   }
-  const numbers = numbersMissing(numbersIn(inDigits(text)), known)
+  const isMeant = ({ isCertain, readings }: ReturnType<typeof numbersIn>[number]) =>
+    isCertain || (isReplaced && Number(readings[0]) >= 100)
+  const numbers = numbersMissing(numbersIn(inDigits(text)), known, isMeant)
     .filter(({ readings, pieces }) => {
       // Day and month together are no hour.
-      const isKnown = pieces.length > 1 ? (reading: string) => values.includes(Number(reading)) : hasReason
+      const isWhole = pieces.length === 1 || readings[0]?.includes('.')
+      const isKnown = isWhole ? hasReason : (reading: string) => values.includes(Number(reading))
       return !readings.some(isKnown) && !pieces.every(hasReason)
     })
     .map(({ readings, pieces }) =>
@@ -49,59 +46,29 @@ function numbersWithoutReason(source: string, text: string, mayReckon: boolean):
 
 const isTime = (pieces: readonly string[]) => pieces.every((piece) => piece.length < 3)
 
-/** Number words of European languages, months and eras, as digits and as English names them. */
+/** Of months and eras as well. */
 function inDigits(text: string): string {
   months ??= monthNames()
-  return (
-    withDecimalPoints(
-      text
-        .replace(/\[\d+:\d\d\]/g, '')
-        .normalize('NFKC')
-        .toLowerCase()
-        .replace(DOTTED_TIME, ':')
-        .replace(AMOUNT, withPoint),
+  return withDigits(text.replace(/\[\d+:\d\d\]/g, ''))
+    .replace(/(令和|平成|昭和)(\d+|元)/g, (_, era: string, year: string) =>
+      String((ERAS[era] ?? 0) + (Number(year) || 1)),
     )
-      .replace(/(令和|平成|昭和)(\d+|元)/g, (_, era: string, year: string) =>
-        String((ERAS[era] ?? 0) + (Number(year) || 1)),
-      )
-      .replace(/\b(\d{1,2})\.(\d{1,2})\.(?=\d{2}|\s|$)/g, '$1 $2 ')
-      .replace(/quatre-vingts?/g, '80')
-      .replace(/quinient[oa]s/g, '500')
-      .replace(/(?<=\p{L})cient[oa]s/gu, ' hundred ')
-      .replace(/정오|자정|正午|真夜中|ダース|โหล|дюжин\p{L}*|(?<!\p{L})tá(?!\p{L})/gu, ' 12 ')
-      .replace(/anderthalb|полтор[аы]/g, 'eins komma fünf')
-      .replace(/(?<=\p{L})einhalb/gu, ' komma fünf')
-      .replace(/eins?(?= komma)/g, '1')
-      .replace(/(half|quarter) past (\p{L}+|\d+)/gu, (_, part, hour) => `${hour} ${part === 'half' ? 30 : 15}`)
-      .replace(/(?<=\d)이(?![십백천만억])|(?<=\d[십백천만억]+)이(?![일이삼사오육칠팔구십백천만억])/g, ' ')
-      .replace(CENTURY, fromRoman)
-      .replace(RUSSIAN_ORDINAL, (word) => String(RUSSIAN_ORDINALS.findIndex((stem) => word.startsWith(stem)) + 1))
-      .replace(
-        /([一二两])米([一二三四五六七八九]{1,2})(?![十百])/g,
-        (_, whole: string, part: string) => `${digits(whole)}.${digits(part)}`,
-      )
-      .replace(/(?<=\d) ?m ?(?=\d\d(?!\d))/g, '.')
-      // French "owes", and Portuguese "two".
-      .replace(/(?<=\b(?:je|tu|[mt]e|lui|[nv]ous|leur|l[ea]s?|en|ne|y) )dois\b/g, '')
-      .replace(/(?<=[時点點])半/g, ' 30; ')
-      .replace(/(?<!jahr)(hundert|tausend)(?:und)?/g, ' $1 ')
-      .replace(/\bmay(?= \d)|(?<=\d(?:st|nd|rd|th)?(?: of)? )may\b/g, '5')
-      .replace(/[\p{L}\p{M}]+/gu, (word) => {
-        const plain = word.normalize('NFD').replace(/\p{M}/gu, '')
-        const value =
-          foreignValueOf(plain) ??
-          foreignValueOf(
-            plain
-              .replace(/(?<=tr|z|nt)ieme$/, 'e')
-              .replace(/vieme$/, 'f')
-              .replace(/(?:u?ieme|mal)$/, ''),
-          ) ??
-          months?.get(word) ??
-          WORDS.get(word)
-        return value ? ` ${value} ` : (SCALES.find(([names]) => names.test(plain))?.[1] ?? word)
-      })
-      .replace(/ +/g, ' ')
-  )
+    .replace(/\b(\d{1,2})\.(\d{1,2})\.(?=\d{2}|\s|$)/g, '$1 $2 ')
+    .replace(/정오|자정|正午|真夜中|ダース|โหล(?!ด)|дюжин\p{L}*|(?<!\p{L})tá(?!\p{L})/gu, ' 12 ')
+    .replace(/(half|quarter) past (\p{L}+|\d+)/gu, (_, part, hour) => `${hour} ${part === 'half' ? 30 : 15}`)
+    .replace(/(?<=\d)이(?![십백천만억])|(?<=\d[십백천만억]+)이(?![일이삼사오육칠팔구십백천만억])/g, ' ')
+    .replace(CENTURY, fromRoman)
+    .replace(
+      /([一二两])米([一二三四五六七八九]{1,2})(?![十百])/g,
+      (_, whole: string, part: string) => `${digits(whole)}.${digits(part)}`,
+    )
+    .replace(/(?<=\d) ?m ?(?=\d\d(?!\d))/g, '.')
+    .replace(/\bmay(?= \d)|(?<=\d(?:st|nd|rd|th)?(?: of)? )may\b/g, '5')
+    .replace(/[\p{L}\p{M}]+/gu, (word) => {
+      const value = months?.get(word) ?? WORDS.get(word)
+      return value ? ` ${value} ` : word
+    })
+    .replace(/ +/g, ' ')
 }
 
 /** "XXIe siècle", "siglo XXI" */
@@ -113,23 +80,8 @@ function fromRoman(number: string): string {
   const [, tens = '', ones = ''] = /^(x*)(ix|[vi]*)$/.exec(number) ?? []
   return String(tens.length * 10 + ONES.indexOf(ones))
 }
-const RUSSIAN_ORDINALS = 'перв втор трет четв пят шест седьм восьм девят'.split(' ')
-const RUSSIAN_ORDINAL = new RegExp(
-  `(?<!\\p{L})(?!(?<!(?:дцать|сорок|десят) )перв)(?:${RUSSIAN_ORDINALS.join('|')})(?:[её]?рт)?(?:ь?[ыиеоя]?[йемя]|ь?[ео]го|ь?[ео]му|[оы]м|ую|ая|ое|ые|ых)(?!\\p{L})`,
-  'gu',
-)
-
-const withDecimalPoints = (text: string) => text.replace(/(?<![\d,])(\d+),(?=\d{1,2}(?![\d,]))/g, '$1.')
 
 const ERAS: Record<string, number> = { 令和: 2018, 平成: 1988, 昭和: 1925 }
-const SCALES: readonly (readonly [RegExp, string])[] = [
-  [/^(?:hundert|cents?|cien(?:to)?|cento|cem|ст[оа])$/, 'hundred'],
-  [/^(?:tausend|mille|mil|тысяч\p{L}*)$/u, 'thousand'],
-  [/^(?:million(?:en|s)|millon(?:es)?|milh(?:ao|oes)|milion[ei]|миллион\p{L}*)$/u, 'million'],
-  [/^(?:milliarden?|milliards?|миллиард\p{L}*)$/u, 'billion'],
-  [/^(?:komma|virgule|coma|virgula)$/, 'point'],
-]
-
 const WORDS = new Map([
   ...'dutzend douzaine docena dúzia dozzina mittag mitternacht midi minuit mediodía medianoche mezzogiorno mezzanotte полдень полночь'
     .split(' ')
@@ -189,7 +141,7 @@ function isSameTime({ isPart, isDecade, isToTheHour }: Units, number: number, va
     if (isPart && (value === number * 2 || Math.abs(value - number) === 0.5)) return true
     if (isToTheHour && value + number === 60) return true
     const distance = Math.abs(value - number)
-    const hours = isPart || isToTheHour ? [1, 11, 12, 13] : [12]
+    const hours = isToTheHour ? [1, 11, 12, 13] : [12]
     return (hours.includes(distance) && Math.max(value, number) < 25) || (distance === 543 && number < 2700)
   })
 }
