@@ -1,14 +1,8 @@
 import type { CaptionAudioSource } from '../../shared/captions/captions.ts'
-
-export interface CaptionMicrophone {
-  /** Answers how to stop listening. */
-  onChunk(listener: (chunk: Uint8Array) => void): () => void
-  start(): Promise<void>
-  stop(): Promise<void>
-}
+import type { SharedMicrophone } from '../audio/shared-microphone.ts'
 
 interface CaptionAudioSourcesDeps {
-  mic(): CaptionMicrophone
+  mic(): SharedMicrophone
   /** The desktop's sound is captured by somebody else, who is asked to begin and to end. */
   system: { requestStart(): void; requestStop(): void }
   onReleaseError?(stage: 'mic' | 'system', error: unknown): void
@@ -17,7 +11,7 @@ interface CaptionAudioSourcesDeps {
 /** The sound that one caption session listens to. */
 export class CaptionAudioSources {
   readonly #deps: CaptionAudioSourcesDeps
-  #microphone: CaptionMicrophone | null = null
+  #microphone: SharedMicrophone | null = null
   #stopListening: (() => void) | null = null
   #systemRequested = false
 

@@ -1,4 +1,5 @@
 import type { HeardByPopup } from '../../shared/ipc/popup-api.ts'
+import { type SharedMicrophone, shareMicrophone } from '../audio/shared-microphone.ts'
 import {
   getTranscriptGlossaryService,
   type TranscriptGlossaryService,
@@ -8,16 +9,14 @@ import { getLocalLLMService, type LocalLLMService } from '../language/local-llm-
 import { getSoundEffectService } from '../sounds/sound-effect-service.ts'
 import { getLocalSTTService, type LocalSTTService } from '../speech-engine/local-stt-service.ts'
 import { hideCaptionOverlay, sendToCaptionOverlay, showCaptionOverlay } from '../windows/caption-overlay.ts'
-import type { CaptionMicrophone } from './caption-audio-sources.ts'
 import { keepCaptions, noteCaptions } from './caption-records.ts'
-import { shareMicrophone } from './shared-microphone.ts'
 
 /** The other subsystems, as far as live captions need them. */
 export interface CaptionPorts {
   engine: Pick<LocalSTTService, 'initialize' | 'ensureAuxModel' | 'releaseAuxModel' | 'transcribe'>
   glossary: Pick<TranscriptGlossaryService, 'correct' | 'promptSection'>
   model: Pick<LocalLLMService, 'isAvailable' | 'generate'>
-  microphone(): CaptionMicrophone
+  microphone(): SharedMicrophone
   overlay: { show(): void; hide(): void; send: typeof sendToCaptionOverlay }
   tellMainWindow: typeof safeSendToRenderer
   play(sound: 'recording-start' | 'recording-stop'): void

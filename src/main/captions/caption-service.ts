@@ -15,6 +15,7 @@ import { causeOf, ErrorCode, VyraError, wrapError } from '../../shared/errors.ts
 import type { PayloadOf } from '../../shared/ipc/contract.ts'
 import { countWords } from '../../shared/records/word-count.ts'
 import { joinTexts } from '../../shared/typing/text/joined-texts.ts'
+import { keepMicrophone } from '../audio/kept-microphone.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { steadyNow } from '../system/steady-clock.ts'
@@ -24,7 +25,6 @@ import type { CaptionedWords } from './caption-records.ts'
 import { CaptionRefiner } from './caption-refiner.ts'
 import { CaptionSession, type CaptionTrackName } from './caption-session.ts'
 import { isDesktopSoundAllowed } from './desktop-sound.ts'
-import { keepMicrophone } from './kept-microphone.ts'
 import type { MissedSound } from './streaming-caption-track.ts'
 
 const TICK_INTERVAL_MS = 250

@@ -10,9 +10,8 @@ import type {
   MeetingStateInfo,
 } from '../../shared/meetings/meetings.ts'
 import { formatTranscriptTimestamp } from '../../shared/meetings/transcript-lines.ts'
-import type { CaptionMicrophone } from '../captions/caption-audio-sources.ts'
+import { type SharedMicrophone, shareMicrophone } from '../audio/shared-microphone.ts'
 import { getCaptionService } from '../captions/caption-service.ts'
-import { shareMicrophone } from '../captions/shared-microphone.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
 import { onDatabaseStale } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
@@ -49,14 +48,14 @@ interface RunningImport {
 interface Dependencies {
   ledger?: LocalRecordingLedger
   captions?: () => MeetingCaptions
-  microphone?: () => CaptionMicrophone
+  microphone?: () => SharedMicrophone
 }
 
 /** Records one meeting at a time: its sound goes to disk as it comes, its lines to the database every few seconds. */
 export class MeetingModeService extends EventEmitter<MeetingEvents> {
   readonly #keeper: RecordingKeeper
   readonly #captions: () => MeetingCaptions
-  readonly #microphone: () => CaptionMicrophone
+  readonly #microphone: () => SharedMicrophone
   #state: MeetingState = 'idle'
   #isActive = false
   #import: RunningImport | undefined

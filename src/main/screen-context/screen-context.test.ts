@@ -5,7 +5,6 @@ import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { resetDesktop } from '../../../desktop-stand-in/steering.ts'
 import { ErrorCode } from '../../shared/errors.ts'
 import { isTerminalHost } from '../../shared/typing/applications.ts'
-import { RecentWritesBuffer } from './recent-writes-buffer.ts'
 import { ScreenContextService } from './screen-context-service.ts'
 import { UiaContextService } from './uia-context-service.ts'
 
@@ -148,24 +147,4 @@ test('the focused field is read in one request, and left in peace after failures
   await service.getSnapshot(now)
   expect(await service.getSnapshot(now + 299_999)).toMatchObject({ reason: 'uiautomation-missing' })
   expect(requests).toBe(7)
-})
-
-test('a field that is suddenly empty was sent', () => {
-  const buffer = new RecentWritesBuffer()
-  const editor = { windowHandle: 1, appName: 'Chat', windowTitle: 'Room' }
-  const observe = (field: string, text: string) => buffer.observe(field, text, editor, 0)?.text ?? null
-  const steps = [
-    ['a', 'hello'],
-    ['a', ''],
-    ['a', 'x'.repeat(1000)],
-    ['b', ''],
-    ['b', 'y'],
-    ['b', ' '],
-    ['b', 'z'.repeat(700)],
-    ['b', 'z'],
-  ] as const
-  expect(steps.map(([field, text]) => observe(field, text))).toEqual([null, 'hello', ...Array(6).fill(null)])
-  expect(buffer.listFor({ ...editor, windowHandle: 2, appName: ' chat' }, 0)).toHaveLength(1)
-  expect(buffer.listFor({ ...editor, windowHandle: 2, windowTitle: 'Other' }, 0)).toEqual([])
-  expect(buffer.listFor(editor, 1_800_001)).toEqual([])
 })

@@ -11,7 +11,6 @@ import {
 import type { InputTelemetryState } from '../../shared/typing/input-telemetry.ts'
 import type { TerminalKeystrokeTracker, TerminalSnapshot } from '../../shared/typing/terminal/keystroke-tracker.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
-import type { RecentWritesBuffer } from '../screen-context/recent-writes-buffer.ts'
 import { getUiaContextService } from '../screen-context/uia-context-service.ts'
 import { getLastNativeInputTick, isForegroundKoreanIme } from '../system/foreground-window.ts'
 import { getLogger } from '../system/logger.ts'
@@ -22,6 +21,7 @@ import type { ForegroundWatch } from './foreground-watch.ts'
 import { type HandState, hasTypedRecently, mayChordHoldFocus } from './hand-state.ts'
 import { LaggingField } from './lagging-field.ts'
 import { Readability } from './readability.ts'
+import type { RecentWritesBuffer } from './recent-writes-buffer.ts'
 import type { TypedTextLearner } from './typed-text-learner.ts'
 
 interface FieldReaderParts {

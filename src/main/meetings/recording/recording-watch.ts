@@ -1,6 +1,6 @@
 import type { VyraError } from '../../../shared/errors.ts'
 import { getAudioCaptureService } from '../../audio/audio-capture-service.ts'
-import { keepMicrophone } from '../../captions/kept-microphone.ts'
+import { keepMicrophone } from '../../audio/kept-microphone.ts'
 import { safeSendToRenderer } from '../../ipc/broadcast.ts'
 import type { MeetingRecordingSession } from './meeting-recording-session.ts'
 import { RecordingProblems } from './recording-problems.ts'

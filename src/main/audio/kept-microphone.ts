@@ -1,7 +1,6 @@
 import type { VyraError } from '../../shared/errors.ts'
-import { getAudioCaptureService } from '../audio/audio-capture-service.ts'
-import type { CaptionMicrophone } from './caption-audio-sources.ts'
-import { shareMicrophone } from './shared-microphone.ts'
+import { getAudioCaptureService } from './audio-capture-service.ts'
+import { type SharedMicrophone, shareMicrophone } from './shared-microphone.ts'
 
 const RETRY_MS = 5000
 
@@ -11,13 +10,13 @@ const RETRY_MS = 5000
  */
 export function keepMicrophone({ onLost, onBack }: { onLost(error: VyraError): void; onBack?(): void }): () => void {
   const capture = getAudioCaptureService()
-  let held: CaptionMicrophone | undefined
+  let held: SharedMicrophone | undefined
   let timer: NodeJS.Timeout | undefined
   let isLost = false
   let isOver = false
 
   const retry = async () => {
-    const microphone = shareMicrophone(capture)
+    const microphone = shareMicrophone()
     const isBack = await microphone.start().then(
       () => true,
       () => false,

@@ -1,13 +1,20 @@
 import { ErrorCode, type VyraError, wrapError } from '../../shared/errors.ts'
-import { type AudioCaptureService, type CaptureLease, getAudioCaptureService } from '../audio/audio-capture-service.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
-import type { CaptionMicrophone } from './caption-audio-sources.ts'
+import { type AudioCaptureService, type CaptureLease, getAudioCaptureService } from './audio-capture-service.ts'
+
+export interface SharedMicrophone {
+  /** Answers how to stop listening. */
+  onChunk(listener: (chunk: Uint8Array) => void): () => void
+  start(): Promise<void>
+  stop(): Promise<void>
+}
 
 /** A device that delivers nothing for this long may still do so later. */
 const FIRST_SOUND_MS = 1500
 
 /** One hold on the capture that dictations, meetings and tests use as well. */
-export function shareMicrophone(capture: AudioCaptureService = getAudioCaptureService()): CaptionMicrophone {
+export function shareMicrophone(): SharedMicrophone {
+  const capture = getAudioCaptureService()
   let lease: Promise<CaptureLease> | undefined
   return {
     onChunk(listener) {
