@@ -4,6 +4,7 @@ import { afterEach, beforeEach, expect, test, vi } from 'vitest'
 import { messagesTo, resetDesktop } from '../../../desktop-stand-in/steering.ts'
 import { ErrorCode } from '../../shared/errors.ts'
 import { AudioCaptureService } from '../audio/audio-capture-service.ts'
+import { emitAccountScopeChanged } from '../data/account-scope.ts'
 import { setMainWindow } from '../ipc/main-window-reference.ts'
 import type { ChatStream } from '../language/types.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
@@ -341,4 +342,13 @@ test('a session that ends while the recorder starts leaves the real microphone a
   await capture.stop()
   expect(capture.state).toBe('idle')
   capture.dispose()
+})
+
+test('whoever signs in next neither hears nor reads what was said before', async () => {
+  const answered = service.sendTextMessage('A secret')
+  await vi.waitUntil(() => service.state === 'speaking')
+  emitAccountScopeChanged('someone-else')
+  await answered
+  expect([contents(), service.state, service.isActive]).toEqual([[], 'idle', false])
+  expect(told('stateChanged').at(-1)).toMatchObject({ messages: [] })
 })

@@ -11,6 +11,7 @@ import { causeOf, ErrorCode, VyraError, wrapError } from '../../shared/errors.ts
 import { dayInWords } from '../../shared/language/day-in-words.ts'
 import type { RoleMessage } from '../../shared/language/types.ts'
 import { type AudioCaptureService, getAudioCaptureService } from '../audio/audio-capture-service.ts'
+import { onAccountScopeChanged } from '../data/account-scope.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLlmGateway, type RoutedLlmGateway } from '../language/llm-gateway.ts'
 import { withoutThinking } from '../language/thinking-aloud.ts'
@@ -58,6 +59,11 @@ interface ConversationEvents {
 export class ZaredConversationService extends EventEmitter<ConversationEvents> {
   readonly #deps: ConversationDependencies
   readonly #listening: Listening
+  /** Whoever signs in next neither reads what was said before nor has it told to their model. */
+  readonly #leaveAccount = onAccountScopeChanged(() => {
+    this.stopSession()
+    this.clearHistory()
+  })
   #state: ConversationState = 'idle'
   #messages: ConversationMessage[] = []
   #isActive = false
@@ -190,6 +196,7 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
   }
 
   dispose(): void {
+    this.#leaveAccount()
     this.stopSession()
     this.removeAllListeners()
   }
