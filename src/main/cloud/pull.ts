@@ -16,14 +16,18 @@ import { pendingOp, pendingOps } from './outbox.ts'
 import type { RemoteRow, SyncRemote } from './remote-port.ts'
 import { applyRemoteSettings, areSettingsWaiting, fetchRemoteSettings } from './settings-sync.ts'
 import { passAbort, toSyncRemoteError } from './sync-errors.ts'
-import { LAST_PULL_AT, markChanged, ROWS_AT_ONCE, type SyncRun } from './sync-run.ts'
+import { LAST_PULL_AT, markChanged, type SyncRun } from './sync-run.ts'
 import type { ApplyAnswer, SyncContext, TableAdapter } from './sync-types.ts'
 import { readNews } from './table-reading.ts'
 import { pullTombstones } from './tombstones.ts'
 
 const log = getLogger('SyncEngine')
 
+/** Then whatever else the program does has its turn. */
+const MOST_MS_AT_ONCE = 5
 const PULL_PAGE_SIZE = 500
+/** Of meetings and other long texts: hundreds of transcripts in one answer hold up the hotkeys for a second. */
+const TEXTS_PAGE_SIZE = 25
 const DEFERRED_RETRY_BATCH = 50
 const MOST_RETRIES = 5
 
@@ -93,6 +97,7 @@ async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<void> {
   meetFields(rows)
   const waiting = [...loadDeferred(entity).keys()].slice(0, DEFERRED_RETRY_BATCH)
   const { sent } = run.context
+  const limit = rows.fields.some(([, { isJoined }]) => isJoined) ? TEXTS_PAGE_SIZE : PULL_PAGE_SIZE
   const remote = { ...run.context.remote, fetchPage: fetchOthersRows(run.context) }
   const pages = readNews(
     { ...run, context: { ...run.context, remote } },
@@ -102,16 +107,20 @@ async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<void> {
       filters,
       cursorColumn: 'updated_at',
       lowestId: MIN_UUID,
-      limit: PULL_PAGE_SIZE,
+      limit,
     },
   )
   let seen = 0
+  let startedAt = performance.now()
   for await (const page of pages) {
     const deferred = loadDeferred(entity)
     const pulledBefore = run.result.pulled
     for (const row of page) {
       seen++
-      if (seen % ROWS_AT_ONCE === 0) await setImmediate()
+      if (performance.now() - startedAt > MOST_MS_AT_ONCE) {
+        await setImmediate()
+        startedAt = performance.now()
+      }
       const { id } = row
       if (typeof id !== 'string' || isOwn(row, sent)) continue
       const answer = await applyOne(run, adapter, row, id)
@@ -120,7 +129,7 @@ async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<void> {
     }
     run.reportProgress(entity, seen)
     // More follow, and whoever has just signed in must not wait for years of them to see the first.
-    if (page.length === PULL_PAGE_SIZE && run.result.pulled > pulledBefore) run.reportArrival(entity)
+    if (page.length === limit && run.result.pulled > pulledBefore) run.reportArrival(entity)
   }
   // Last, because a server that is out of order must not use up their tries.
   await retryDeferred(run, adapter, waiting)

@@ -1,8 +1,6 @@
 import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import type { SyncContext, SyncRunResult } from './sync-types.ts'
 
-/** Written in one go; then whatever else the program does has its turn. */
-export const ROWS_AT_ONCE = 5
 /** Key of the time at which the last pull without any error ended. */
 export const LAST_PULL_AT = 'lastPullAt'
 
