@@ -1,9 +1,8 @@
 import { acceptCaptionRefinement } from '../../shared/captions/caption-streaming.ts'
 import type { CaptionSegment } from '../../shared/captions/captions.ts'
 import { causeOf } from '../../shared/errors.ts'
-import { instructionFor } from '../../shared/language/answer-language.ts'
+import { type Instruction, instructionFor } from '../../shared/language/answer-language.ts'
 import { SUGGESTION_NO_THINK_PREFIX } from '../language/prompts.ts'
-import { CAPTION_REFINE_PROMPTS } from '../language/typing-prompts.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import type { CaptionPorts } from './caption-ports.ts'
@@ -12,6 +11,21 @@ import type { CaptionPorts } from './caption-ports.ts'
 const REFINE_QUEUE_LIMIT = 3
 const REFINE_TIMEOUT_MS = 6000
 const PREVIOUS_LINES = 2
+
+const CAPTION_REFINE_PROMPTS: Instruction<Record<'system' | 'before' | 'line', string>> = {
+  ko: {
+    system:
+      '[다듬을 자막]의 띄어쓰기, 문장 부호, 명백히 잘못 들은 단어만 고치세요. 뜻과 말투는 그대로 두고, 고친 한 줄만 쓰세요. 고칠 것이 없으면 그대로 쓰세요.',
+    before: '[앞 문맥]',
+    line: '[다듬을 자막]',
+  },
+  en: {
+    system:
+      'Correct only the punctuation and obviously misheard words of the [Caption]. Keep its language, meaning and tone. Write only the corrected line, or the same line if nothing is wrong.',
+    before: '[Before it]',
+    line: '[Caption]',
+  },
+}
 
 const log = getLogger('CaptionService')
 

@@ -3,7 +3,6 @@ import { createBuiltinInstructions } from '../../shared/instructions/builtin-ins
 import { initInMemoryConfig } from '../settings/config-service.ts'
 import { POLISHING_PROMPTS } from './polishing-prompts.ts'
 import { commandTask, instructionTask, requestTask, resolveTargetLanguage, textTask } from './prompts.ts'
-import { looksLikeSearchInput } from './typing-prompts.ts'
 
 test.each<[string, string, string | undefined, string, string?]>([
   ['English', 'ko', '안녕하세요', 'English'],
@@ -84,14 +83,4 @@ test.each([
 ])('where "%s" names no language, the set one is meant', (request, text, systemPrompt) => {
   initInMemoryConfig({ targetLanguage: 'English', language: 'de' })
   expect(requestTask(request, text).systemPrompt).toMatch(systemPrompt)
-})
-
-test.each([
-  ['강남 맛집', 'Google', true],
-  ['강남 맛집?', 'Google', false],
-  ['a/b', 'Google', false],
-  ['x'.repeat(61), 'Google', false],
-  ['강남 맛집', 'Notes', false],
-])('%s in %s is a search: %s', (text, windowTitle, expected) => {
-  expect(looksLikeSearchInput({ windowTitle }, text)).toBe(expected)
 })

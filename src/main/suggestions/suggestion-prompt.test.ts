@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { buildSuggestionModelRequest } from './model-request.ts'
 import { rawChatStopSequences, renderRawChatPrompt } from './raw-chat.ts'
-import { buildSuggestionPrompt } from './suggestion-prompt.ts'
+import { buildSuggestionPrompt, looksLikeSearchInput } from './suggestion-prompt.ts'
 
 test.each([
   ['gemma4:e4b', '<turn|>'],
@@ -62,4 +62,14 @@ test('a model whose template is unknown gets nothing but the text', () => {
   })
   expect([request.prompt, request.stop]).toEqual(['Thank you for', []])
   expect(request.parse(' your help. I')).toMatchObject({ candidate: { text: 'your help.' } })
+})
+
+test.each([
+  ['강남 맛집', 'Google', true],
+  ['강남 맛집?', 'Google', false],
+  ['a/b', 'Google', false],
+  ['x'.repeat(61), 'Google', false],
+  ['강남 맛집', 'Notes', false],
+])('%s in %s is a search: %s', (text, windowTitle, expected) => {
+  expect(looksLikeSearchInput({ windowTitle }, text)).toBe(expected)
 })

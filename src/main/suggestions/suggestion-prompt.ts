@@ -1,9 +1,8 @@
-import { containsEmoji, MAX_CANDIDATE_CHARS } from '../../shared/suggestions/candidate-text.ts'
+import { containsEmoji, MAX_CANDIDATE_CHARS, PROMPT_HEADINGS } from '../../shared/suggestions/candidate-text.ts'
 import { analyzeDocumentContext } from '../../shared/suggestions/facts.ts'
 import { collapseBlanks } from '../../shared/typing/text/characters.ts'
 import { hidePrivateNumbers } from '../../shared/typing/text/private-numbers.ts'
 import { analyzeWritingContext, type WritingContext } from '../../shared/typing/text/writing-context.ts'
-import { looksLikeSearchInput, SUGGESTION_PROMPTS } from '../language/typing-prompts.ts'
 
 export interface SuggestionPromptInput {
   prefix: string
@@ -44,17 +43,34 @@ const LEAST_BEGUN = 1200
 /** The text that a model sees begins at the same place for so long, and it needs to read only what is new. */
 const BEGUN_STEP = 600
 
+/** What a model is told whose turn already holds the end of the user's text. */
+const SUGGESTION_PROMPTS = {
+  ko: {
+    system:
+      '사용자가 글을 쓰고 있고, 당신의 차례에 그 글의 끝부분이 있습니다. 사용자 본인처럼 바로 뒤를 이어 쓰세요. 쓰던 문장을 끝맺거나 다음 문장 하나를 쓰고 멈추세요. 말투를 유지하고 이름·날짜·숫자를 지어내지 마세요. 최대 {{maxChars}}자.',
+    search: '검색어입니다. 키워드 몇 개만 이어 쓰세요.',
+  },
+  en: {
+    system:
+      "The user is writing a text, and your turn holds the end of it. Go on right behind it as the user would: finish the sentence, or write the next one, then stop. Keep the text's language and tone, and invent no names, dates or numbers. At most {{maxChars}} characters.",
+    search: 'It is a search: add a few keywords only.',
+  },
+} as const
+
+const SEARCH_CONTEXT = /google|naver|네이버|daum|다음 검색|bing|duckduckgo|youtube|검색|search/i
+
 export function buildSuggestionPrompt(input: SuggestionPromptInput): SuggestionPrompt {
   const { windowTitle, followUpHints = [], continuationHints = [], phraseHints = [] } = input
   const maxChars = Math.min(400, Math.max(20, input.maxChars ?? MAX_CANDIDATE_CHARS))
   const source = input.documentText?.trim() ? input.documentText : input.prefix
   const writing = analyzeWritingContext(source.slice(-SENTENCES_READ))
   const recent = (input.recentWrites ?? []).filter((text) => text.trim()).slice(-RECENT_WRITES)
-  const texts = SUGGESTION_PROMPTS[writing.language === 'ko' ? 'ko' : 'en']
+  const language = writing.language === 'ko' ? 'ko' : 'en'
+  const texts = SUGGESTION_PROMPTS[language]
   const search = looksLikeSearchInput(input, source) ? [texts.search] : []
   return {
     systemPrompt: [texts.system.replace('{{maxChars}}', String(maxChars)), ...search].join(' '),
-    about: hidePrivateNumbers(sectionsOf(input, source, recent, texts)),
+    about: hidePrivateNumbers(sectionsOf(input, source, recent, PROMPT_HEADINGS[language])),
     begun: hidePrivateNumbers(endOf(source, writing)),
     writing,
     wordFinished: /[ \t]$/.test(source),
@@ -78,24 +94,24 @@ function sectionsOf(
   input: SuggestionPromptInput,
   source: string,
   recent: readonly string[],
-  texts: (typeof SUGGESTION_PROMPTS)['ko' | 'en'],
+  headings: (typeof PROMPT_HEADINGS)['ko' | 'en'],
 ): string {
   const { opening, facts } = analyzeDocumentContext(source, LEAST_BEGUN)
   const list = (items: readonly string[] = []) => items.map((item) => `- ${item}`).join('\n')
   const { followUpHints = [], continuationHints = [], phraseHints = [] } = input
   const hints = [...followUpHints, ...continuationHints, ...phraseHints].map((hint) => hint.trim())
-  const sections: [label: string, content: string][] = [
-    [texts.app, [input.appName, input.windowTitle].filter(Boolean).join(' — ')],
-    [texts.opening, opening],
-    [texts.facts, opening && facts.join(', ')],
-    [texts.recent, list(recent.map(shortened))],
-    [texts.suffix, collapseBlanks(input.suffix ?? '').slice(0, SUFFIX_CHARS)],
-    [texts.hints, list([...new Set(hints)].slice(0, 6))],
-    [texts.avoid, list(input.avoidCandidates?.slice(0, 12))],
+  const sections: [heading: string, content: string][] = [
+    [headings.app, [input.appName, input.windowTitle].filter(Boolean).join(' — ')],
+    [headings.opening, opening],
+    [headings.facts, opening && facts.join(', ')],
+    [headings.recent, list(recent.map(shortened))],
+    [headings.suffix, collapseBlanks(input.suffix ?? '').slice(0, SUFFIX_CHARS)],
+    [headings.hints, list([...new Set(hints)].slice(0, 6))],
+    [headings.avoid, list(input.avoidCandidates?.slice(0, 12))],
   ]
   return sections
     .filter(([, content]) => content)
-    .map(([label, content]) => `${label}\n${content}`)
+    .map(([heading, content]) => `[${heading}]\n${content}`)
     .join('\n\n')
 }
 
@@ -103,4 +119,15 @@ function shortened(text: string): string {
   // A code is often sent alone.
   const flat = hidePrivateNumbers(collapseBlanks(text))
   return flat.length > RECENT_WRITE_CHARS ? `…${flat.slice(-RECENT_WRITE_CHARS)}` : flat
+}
+
+/** Whether the text is a query typed into a search page rather than a sentence. */
+export function looksLikeSearchInput(
+  request: { appName?: string | null; windowTitle?: string | null },
+  rawText: string,
+): boolean {
+  const text = rawText.trim()
+  if (/[.!?。\n@/]/.test(text)) return false
+  const place = `${request.appName ?? ''} ${request.windowTitle ?? ''}`
+  return text.length >= 1 && text.length <= 60 && SEARCH_CONTEXT.test(place)
 }

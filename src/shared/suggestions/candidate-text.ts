@@ -5,9 +5,35 @@ import type { WritingMode } from '../typing/text/writing-context.ts'
 
 export const MAX_CANDIDATE_CHARS = 160
 
-/** The headings of the suggestion prompts, and what models put before their answer; a change there belongs here too. */
-const INSTRUCTION_ECHO =
-  /^(?:suggestion|completion|candidate|output|answer|다음 문장|입력)\s*[:：]|^\[?(?:현재 앱|글의 첫머리|글에 나온 사실|조금 전에 쓴 글|커서 뒤의 글|사용자가 전에 쓴 문장|이미 제안한 문장|Application|Beginning of the text|Facts in the text|Written a little earlier|Text behind the caret|Sentences the user wrote before|Suggested already)\]/i
+/** Stand over what a model is told beside the text. No suggestion may repeat one. */
+export const PROMPT_HEADINGS = {
+  ko: {
+    app: '현재 앱',
+    opening: '글의 첫머리',
+    facts: '글에 나온 사실',
+    recent: '조금 전에 쓴 글',
+    suffix: '커서 뒤의 글',
+    hints: '사용자가 전에 쓴 문장',
+    avoid: '이미 제안한 문장',
+  },
+  en: {
+    app: 'Application',
+    opening: 'Beginning of the text',
+    facts: 'Facts in the text',
+    recent: 'Written a little earlier',
+    suffix: 'Text behind the caret',
+    hints: 'Sentences the user wrote before',
+    avoid: 'Suggested already',
+  },
+} as const
+
+/** What models put before their answer. */
+const INSTRUCTION_ECHO = new RegExp(
+  `^(?:suggestion|completion|candidate|output|answer|다음 문장|입력)\\s*[:：]|^\\[?(?:${Object.values(PROMPT_HEADINGS)
+    .flatMap((headings) => Object.values(headings))
+    .join('|')})\\]`,
+  'i',
+)
 const TEMPLATE_ECHO = /^\{\{[\s\S]*\}\}$/
 
 function isEcho(text: string): boolean {
