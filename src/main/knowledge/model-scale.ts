@@ -1,8 +1,11 @@
 import { isUnspaced } from '../../shared/knowledge/search-words.ts'
+import { textLanguageOf } from '../../shared/language/text-language.ts'
 import type { EmbeddedKind } from './embeddings.ts'
 import { ENGLISH_EXAMPLES, type Example, KOREAN_EXAMPLES, OTHER_EXAMPLES } from './example-texts.ts'
 import { unitVector } from './vectors.ts'
 
+/** Less is left of what other directions make up. */
+const SHORTEST_DIRECTION = 1e-3
 /** Else the model tells related texts of these languages from others no better than by chance. */
 const LEAST_SPREADS_APART = 2
 
@@ -14,6 +17,8 @@ export interface ModelScale {
   /** What all questions, and all passages, have in common for the model tells nothing about any of them. */
   questionCentre: number[]
   passageCentre: number[]
+  /** Directions in which texts differ by their language: else an answer in another one is further away than all in the same. */
+  languages: number[][]
   /** Where neither text, one or both are written without blanks: words and languages set them apart. */
   ranges: [Range, Range, Range]
 }
@@ -32,6 +37,7 @@ interface ComparedText {
 type EmbedAll = (texts: string[], kind: EmbeddedKind) => Promise<number[][]>
 
 interface Pair {
+  language: string
   question: Float32Array
   passage: Float32Array
 }
@@ -43,6 +49,7 @@ export async function measureScale(embedAll: EmbedAll): Promise<ModelScale> {
     const questionVectors = await embedAll(questions, 'question')
     const passageVectors = await embedAll(passages, 'passage')
     return questionVectors.map((question, index) => ({
+      language: textLanguageOf(passages[index] ?? ''),
       question: unitVector(question),
       passage: unitVector(passageVectors[index] ?? []),
     }))
@@ -54,20 +61,28 @@ export async function measureScale(embedAll: EmbedAll): Promise<ModelScale> {
   const all = [...english, ...korean, ...others]
   const questionCentre = centreOf(all.map(({ question }) => question))
   const passageCentre = centreOf(all.map(({ passage }) => passage))
-  const likenesses = (asking: Pair[], answering: Pair[]) =>
-    asking.map(({ question }) =>
-      answering.map(({ passage }) => likenessOf(question, questionCentre, passage, passageCentre)),
-    )
+  const ofLanguages = [...Map.groupBy(all, ({ language }) => language).values()].map((pairs) =>
+    centreOf(pairs.flatMap(({ question, passage }) => [from(questionCentre, question), from(passageCentre, passage)])),
+  )
+  const view = { questionCentre, passageCentre, languages: directionsOf(ofLanguages) }
+  const likenesses = (asking: Pair[], answering: Pair[]) => {
+    const passages = answering.map(({ passage }) => matterOfPassage(view, passage))
+    return asking.map(({ question }) => {
+      const matter = matterOfQuestion(view, question)
+      return passages.map((passage) => productOf(matter, passage))
+    })
+  }
   const rangeOf = (...tables: number[][][]): Range => {
     const related = tables.flatMap((table) => table.map((row, index) => row[index] as number))
     const unrelated = tables.flatMap((table) => table.flatMap((row, index) => row.toSpliced(index, 1)))
     const [low, high] = [mean(unrelated), mean(related)]
     const spread = Math.sqrt(mean(unrelated.map((likeness) => (likeness - low) ** 2)))
-    return { unrelated: low, related: high, canTell: high - low > LEAST_SPREADS_APART * spread }
+    // Without what the texts of each language have in common, these differ more than others: it was taken from them.
+    const offset = Math.min(0, low)
+    return { unrelated: low - offset, related: high - offset, canTell: high - low > LEAST_SPREADS_APART * spread }
   }
   return {
-    questionCentre,
-    passageCentre,
+    ...view,
     ranges: [
       rangeOf(likenesses(english, english)),
       rangeOf(likenesses(english, korean), likenesses(korean, english)),
@@ -83,36 +98,55 @@ export function knowsLanguage({ ranges }: ModelScale, text: string): boolean {
 
 /** About 0 for texts that have nothing to do with each other, about 1 for a question and its answer. */
 export function closenessOf(scale: ModelScale, question: ComparedText, passage: ComparedText): number | undefined {
-  const { questionCentre, passageCentre, ranges } = scale
-  const { unrelated, related, canTell } = ranges[
+  const { unrelated, related, canTell } = scale.ranges[
     Number(isUnspaced(question.text)) + Number(isUnspaced(passage.text))
   ] as Range
-  if (!canTell || passage.vector.length !== passageCentre.length) return undefined
-  const likeness = likenessOf(question.vector, questionCentre, unitVector(passage.vector), passageCentre)
+  if (!canTell || passage.vector.length !== scale.passageCentre.length) return undefined
+  const likeness = productOf(
+    matterOfQuestion(scale, question.vector),
+    matterOfPassage(scale, unitVector(passage.vector)),
+  )
   return (likeness - unrelated) / (related - unrelated)
 }
 
-/** The cosine of the angle between two vectors, seen from their centres. */
-function likenessOf(
-  one: ArrayLike<number>,
-  oneCentre: readonly number[],
-  other: ArrayLike<number>,
-  otherCentre: readonly number[],
-): number {
-  let product = 0
-  let squares = 0
-  let otherSquares = 0
-  for (let index = 0; index < oneCentre.length; index++) {
-    const value = (one[index] as number) - (oneCentre[index] as number)
-    const otherValue = (other[index] as number) - (otherCentre[index] as number)
-    product += value * otherValue
-    squares += value * value
-    otherSquares += otherValue * otherValue
-  }
-  return product / (Math.sqrt(squares * otherSquares) || 1)
+type View = Pick<ModelScale, 'questionCentre' | 'passageCentre' | 'languages'>
+
+/** What a question is about, in whatever language: a vector of length 1. */
+export function matterOfQuestion({ questionCentre, languages }: View, vector: ArrayLike<number>): Float32Array {
+  return unitVector(without(languages, from(questionCentre, vector)))
 }
 
-function centreOf(vectors: readonly Float32Array[]): number[] {
+function matterOfPassage({ passageCentre, languages }: View, vector: ArrayLike<number>): Float32Array {
+  return unitVector(without(languages, from(passageCentre, vector)))
+}
+
+const from = (centre: readonly number[], vector: ArrayLike<number>) =>
+  centre.map((value, index) => (vector[index] as number) - value)
+
+function without(directions: readonly number[][], vector: number[]): number[] {
+  return directions.reduce((left, direction) => {
+    const share = productOf(left, direction)
+    return left.map((value, index) => value - share * (direction[index] as number))
+  }, vector)
+}
+
+/** At right angles to each other, and of length 1. */
+function directionsOf(vectors: readonly number[][]): number[][] {
+  const directions: number[][] = []
+  for (const vector of vectors) {
+    const left = without(directions, vector)
+    if (Math.hypot(...left) > SHORTEST_DIRECTION) directions.push([...unitVector(left)])
+  }
+  return directions
+}
+
+function productOf(one: ArrayLike<number>, other: ArrayLike<number>): number {
+  let product = 0
+  for (let index = 0; index < one.length; index++) product += (one[index] as number) * (other[index] as number)
+  return product
+}
+
+function centreOf(vectors: readonly ArrayLike<number>[]): number[] {
   const sums = Array.from(vectors[0] ?? [], () => 0)
   for (const vector of vectors) {
     for (let index = 0; index < sums.length; index++) sums[index] = (sums[index] as number) + (vector[index] as number)

@@ -1,12 +1,15 @@
 import type { RagSearchResult } from '../../shared/knowledge/knowledge-state.ts'
 import type { EmbeddedChunk, SqliteChunkStore } from './chunk-store.ts'
 import type { OllamaEmbeddingAdapter } from './embeddings.ts'
-import { knowsLanguage, type ModelScale } from './model-scale.ts'
+import { knowsLanguage, type ModelScale, matterOfQuestion } from './model-scale.ts'
 import { datesMeantBy } from './named-time.ts'
 import { asksOnlyForTime, closestChunks, isAboutWholeDocuments, joinByRank, similarityOf } from './ranking.ts'
 import { isRelevant, weighWords } from './relevance.ts'
 import type { ScaleKeeper } from './scale-keeper.ts'
 import { unitVector } from './vectors.ts'
+
+/** Answers in another language often come behind many in the question's own. */
+const MOST_JUDGED = 20
 
 interface SearchOrder {
   question: string
@@ -39,7 +42,8 @@ export async function findPassages(order: SearchOrder): Promise<RagSearchResult[
     scaleOfModel.set(model, scale)
     if (scale && !takesAll && !knowsLanguage(scale, question)) continue
     const comparable = present.filter((chunk) => chunk.model === model)
-    lists.push((await closestChunks(vector, comparable)).map(({ chunk }) => chunk.id))
+    const matter = scale ? matterOfQuestion(scale, vector) : vector
+    lists.push((await closestChunks(matter, comparable)).map(({ chunk }) => chunk.id))
   }
   requireSameAccount()
   const ranked = joinByRank(lists)
@@ -49,10 +53,10 @@ export async function findPassages(order: SearchOrder): Promise<RagSearchResult[
   const words = weighWords(question, present.length, (word) => store.countPassages(word))
 
   // By their texts: the same file may have been added twice.
-  const read = (ids: readonly string[]) => {
+  const read = (ids: readonly string[], most = topK) => {
     const passages = new Map<string, EmbeddedChunk>()
     for (const id of ids) {
-      if (passages.size === topK) break
+      if (passages.size === most) break
       const chunk = found.get(id)
       const text = chunk && store.getContent(id)
       if (text && !passages.has(text)) passages.set(text, chunk)
@@ -65,7 +69,7 @@ export async function findPassages(order: SearchOrder): Promise<RagSearchResult[
     return !vector || !scale || isRelevant({ text: question, vector, words, isTranslated }, passage, scale)
   }
   const ofThatTime = new Set(dated)
-  const near = new Map([...read(ranked.filter((id) => ofThatTime.has(id))), ...read(ranked)])
+  const near = new Map([...read(ranked.filter((id) => ofThatTime.has(id))), ...read(ranked, MOST_JUDGED)])
   const relevant = takesAll ? [] : [...near].filter(hasToDoWithIt)
   const withoutTopic = takesAll && dated.length === 0 ? ranked : takesAll || asksOnlyForTime(question) ? dated : []
   const best = [...new Map([...relevant, ...read(withoutTopic)])]

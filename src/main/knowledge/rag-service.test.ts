@@ -335,7 +335,7 @@ test('a question that only names a time finds the documents of that time', async
   expect(await found('What happened yesterday?')).toEqual([])
   await add('trip.md', 'What happened at the lake: the boat sank.')
   expect(await found('What happened last week?')).toContain('new.md')
-  expect(await found('Who won the football match last week?')).toEqual([])
+  expect(await found('Who scored twice last week?')).toEqual([])
   vi.useRealTimers()
 })
 
@@ -347,7 +347,7 @@ test('a question finds documents in another language, once a model has translate
     const { results, answer } = await service.query(question)
     return [...results.map(({ fileName }) => fileName), answer, generate.mock.lastCall?.[0]]
   }
-  const question = 'Rent deadline?'
+  const question = 'Deadline for the landlord?'
   expect(await ask(question, '월세는 매달 언제까지 보내야 하나요?')).toEqual(['rent.txt', 'Done.', question])
   const korean = '토마토에 물은 언제 주나요?'
   expect(await ask(korean, 'When do I water the tomatoes?')).toEqual(['garden.md', 'Done.', korean])

@@ -1,6 +1,8 @@
 import { expect, test } from 'vitest'
 import { embed } from '../../../outside/model-server/answers.ts'
-import { measureScale } from './model-scale.ts'
+import { ENGLISH_EXAMPLES, KOREAN_EXAMPLES } from './example-texts.ts'
+import { closenessOf, matterOfQuestion, measureScale } from './model-scale.ts'
+import { similarityOf } from './ranking.ts'
 import { isRelevant, weighWords } from './relevance.ts'
 import { packVector, unitVector } from './vectors.ts'
 
@@ -28,14 +30,39 @@ test.each(Object.entries(MODELS))('passages are told apart with a model %s', asy
   }
 })
 
+test('an answer in another language is closer than what is only in the same one', async () => {
+  const question = '토마토에 물은 언제 주나요?'
+  const inEnglish = new Map([[question, 'When do I water the tomatoes?']])
+  for (const [index, { question: asked, passage }] of KOREAN_EXAMPLES.entries()) {
+    inEnglish.set(asked, ENGLISH_EXAMPLES[index]?.question ?? '').set(passage, ENGLISH_EXAMPLES[index]?.passage ?? '')
+  }
+  const model = (text: string) => {
+    const isKorean = /[가-힣]/.test(text)
+    return embed(inEnglish.get(text) ?? text).map((value, place) => value + (place < 300 === isKorean ? 0.1 : 0))
+  }
+  const scale = await measureScale(async (texts) => texts.map(model))
+  const [garden = 0, rent = 0] = [GARDEN, RENT].map((text) =>
+    closenessOf(
+      scale,
+      { text: question, vector: unitVector(model(question)) },
+      { text, vector: packVector(model(text)) },
+    ),
+  )
+  expect(garden).toBeGreaterThan(1)
+  expect(rent).toBeLessThan(0.5)
+  const matter = matterOfQuestion(scale, unitVector(model(question)))
+  const [near = 0, far = 0] = [GARDEN, RENT].map((text) => similarityOf(matter, packVector(model(text))))
+  expect(near).toBeGreaterThan(far)
+})
+
 test('a passage in another writing, and one for a translated question, has to be closer than others', () => {
   const range = { unrelated: 0, related: 1, canTell: true }
-  const scale = { questionCentre: [0, 0], passageCentre: [0, 0], ranges: [range, range, range] as const }
+  const scale = { questionCentre: [0, 0], passageCentre: [0, 0], languages: [], ranges: [range, range, range] as const }
   const isClose = (likeness: number, text: string, isTranslated = false) => {
     const question = { text: 'Which wine goes with fish?', vector: unitVector([1, 0]), words: new Map(), isTranslated }
     const vector = packVector([likeness, Math.sqrt(1 - likeness ** 2)])
     return isRelevant(question, { text, vector }, { ...scale, ranges: [...scale.ranges] })
   }
-  expect([isClose(0.75, GARDEN), isClose(0.75, RENT), isClose(0.75, GARDEN, true)]).toEqual([true, false, false])
+  expect([isClose(0.65, GARDEN), isClose(0.65, RENT), isClose(0.65, GARDEN, true)]).toEqual([true, false, false])
   expect([isClose(0.95, RENT), isClose(0.95, GARDEN, true)]).toEqual([true, true])
 })

@@ -1,14 +1,19 @@
 import { isUnspaced, searchWords, tellingWords } from '../../shared/knowledge/search-words.ts'
+import { isEveryday } from '../../shared/language/text-language.ts'
 import { ENGLISH_EXAMPLES, KOREAN_EXAMPLES, OTHER_EXAMPLES } from './example-texts.ts'
 import { closenessOf, type ModelScale } from './model-scale.ts'
 
 /** All tried with questions that documents answer and others, and with models that have little in common. */
 const LEAST_RELEVANCE = 0.6
 /** Texts in different languages are close by chance more often, and so is one of several searches. */
-const LEAST_RELEVANCE_ACROSS_LANGUAGES = 0.85
+const LEAST_RELEVANCE_ACROSS_LANGUAGES = 0.7
 const RARE_WORD_WEIGHT = 0.25
 /** Where a model can't tell, rare words must do. */
 const UNKNOWN_CLOSENESS = 0.4
+/** Of what a word tells that stands in most sentences of its language, however few passages of that there are. */
+const EVERYDAY_SHARE = 0.1
+/** Pairs of such letters are parts of Japanese endings, and of most Thai words. */
+const OF_ANY_TEXT = /^[\p{Script=Hiragana}\p{Script=Thai}]+$/u
 
 interface Question {
   text: string
@@ -62,7 +67,8 @@ export function weighWords(
   return new Map(
     words.map((word) => {
       const found = countPassages(word) + examples.filter((example) => example.has(word)).length
-      return [word, Math.max(0, Math.log(all / (found + 0.5)) / Math.log(all))]
+      const share = OF_ANY_TEXT.test(word) || isEveryday(word) ? EVERYDAY_SHARE : 1
+      return [word, share * Math.max(0, Math.log(all / (found + 0.5)) / Math.log(all))]
     }),
   )
 }

@@ -27,7 +27,8 @@ export class ScaleKeeper {
   async #find(model: string): Promise<ModelScale | undefined> {
     try {
       const known = this.#store.getScale(model)
-      if (known) return known
+      // Early versions didn't look at languages.
+      if (known?.languages) return known
       const scale = await measureScale((texts, kind) => this.#embedder.embedAll(texts, model, kind))
       this.#store.setScale(model, scale)
       return scale
