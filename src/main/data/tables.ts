@@ -1,6 +1,7 @@
 import { sql } from 'drizzle-orm'
 import { blob, index, integer, primaryKey, real, sqliteTable, text, uniqueIndex } from 'drizzle-orm/sqlite-core'
 import { DICTIONARY_CATEGORIES } from '../../shared/dictionary/types.ts'
+import { KNOWLEDGE_FILE_TYPES } from '../../shared/knowledge/knowledge-state.ts'
 import type { RecordingGaps } from '../../shared/meetings/recording-gaps.ts'
 import { HISTORY_MODES, HISTORY_STATUSES } from '../../shared/records/types.ts'
 
@@ -100,7 +101,7 @@ export const ragDocuments = sqliteTable(
     id: text('id').primaryKey(),
     fileName: text('file_name').notNull(),
     filePath: text('file_path').notNull(),
-    fileType: text('file_type', { enum: ['txt', 'md', 'pdf', 'docx'] }).notNull(),
+    fileType: text('file_type', { enum: KNOWLEDGE_FILE_TYPES }).notNull(),
     chunkCount: integer('chunk_count').notNull().default(0),
     indexed: integer('indexed', { mode: 'boolean' }).notNull().default(false),
     indexedAt: integer('indexed_at'),

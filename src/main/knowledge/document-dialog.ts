@@ -1,4 +1,5 @@
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
+import { KNOWLEDGE_FILE_TYPES } from '../../shared/knowledge/knowledge-state.ts'
 import { askForFileToOpen } from '../windows/file-dialogs.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
 
@@ -7,7 +8,7 @@ export async function askForDocument(): Promise<string> {
   const path = await askForFileToOpen({
     title: t('rag.addDocument'),
     properties: ['openFile'],
-    filters: [{ name: t('dialog.filter.documents'), extensions: ['txt', 'md', 'pdf', 'docx'] }],
+    filters: [{ name: t('dialog.filter.documents'), extensions: [...KNOWLEDGE_FILE_TYPES] }],
   })
   if (path) return path
   // The page shows nothing for it.

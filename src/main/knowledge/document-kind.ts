@@ -1,14 +1,7 @@
-import type { KnowledgeFileType } from '../../shared/knowledge/knowledge-state.ts'
-
-const EXTENSION_TYPES = new Map<string, KnowledgeFileType>([
-  ['.txt', 'txt'],
-  ['.md', 'md'],
-  ['.pdf', 'pdf'],
-  ['.docx', 'docx'],
-])
+import { KNOWLEDGE_FILE_TYPES, type KnowledgeFileType } from '../../shared/knowledge/knowledge-state.ts'
 
 export function fileTypeForExtension(extension: string): KnowledgeFileType | undefined {
-  return EXTENSION_TYPES.get(extension)
+  return KNOWLEDGE_FILE_TYPES.find((type) => extension === `.${type}`)
 }
 
 export function isPlainTextType(kind: KnowledgeFileType): kind is 'txt' | 'md' {

@@ -3,6 +3,7 @@ import { mkdir, rename, rm, writeFile } from 'node:fs/promises'
 import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { causeOf, ErrorCode, errorFrom } from '../../shared/errors.ts'
+import { isBusy } from '../system/atomic-file.ts'
 import { getLogger } from '../system/logger.ts'
 import { runtimeFailure } from './runtime-failure.ts'
 import { getRuntimeFileHolders, type Reacquire } from './runtime-file-holders.ts'
@@ -17,9 +18,6 @@ interface InstallArchiveOptions {
   release?(folder: string): Promise<Reacquire>
   swapRetry?: { attempts: number; delayMs: number }
 }
-
-/** What another process does to a file that it holds open. */
-const BUSY_CODES = ['EBUSY', 'EPERM', 'EACCES']
 
 /** Unpacks beside the target and swaps the folders, so that nothing half-installed is ever in place. */
 export async function installArchive({
@@ -80,8 +78,7 @@ async function renameWhenFree(from: string, to: string, { attempts, delayMs }: {
     try {
       return await rename(from, to)
     } catch (thrown) {
-      const isBusy = BUSY_CODES.includes((thrown as NodeJS.ErrnoException).code ?? '')
-      if (!isBusy || attempt >= attempts) throw thrown
+      if (!isBusy(thrown) || attempt >= attempts) throw thrown
       await delay(delayMs)
     }
   }

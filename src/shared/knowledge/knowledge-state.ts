@@ -1,6 +1,7 @@
 import type { Reason } from '../errors.ts'
 
-export type KnowledgeFileType = 'txt' | 'md' | 'pdf' | 'docx'
+export const KNOWLEDGE_FILE_TYPES = ['txt', 'md', 'pdf', 'docx'] as const
+export type KnowledgeFileType = (typeof KNOWLEDGE_FILE_TYPES)[number]
 
 /** A document of so many passages was longer than what is kept of it. */
 export const MOST_CHUNKS = 1111

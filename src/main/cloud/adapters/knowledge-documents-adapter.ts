@@ -1,3 +1,4 @@
+import { KNOWLEDGE_FILE_TYPES } from '../../../shared/knowledge/knowledge-state.ts'
 import { getDatabase } from '../../data/database.ts'
 import { ragDocuments } from '../../data/tables.ts'
 import { getRAGService } from '../../knowledge/rag-service.ts'
@@ -12,7 +13,6 @@ import { deleteRemote, outcomeOf, sendRows } from './send-rows.ts'
 import { syncedRows } from './synced-rows.ts'
 import { int, isUuid, ms, num, oneOf, str } from './values.ts'
 
-const KNOWLEDGE_TYPES = ['txt', 'md', 'pdf', 'docx'] as const
 const TITLE_LENGTH = 300
 const CHUNK_BATCH = 200
 
@@ -21,7 +21,7 @@ const rows = syncedRows<typeof ragDocuments.$inferSelect>(
   {
     fileName: textOr('file_name', 'document'),
     filePath: STAYS_HERE,
-    fileType: choice('file_type', KNOWLEDGE_TYPES, 'txt'),
+    fileType: choice('file_type', KNOWLEDGE_FILE_TYPES, 'txt'),
     chunkCount: count('chunk_count'),
     indexed: STAYS_HERE,
     indexedAt: STAYS_HERE,
@@ -59,7 +59,7 @@ export const knowledgeDocumentsAdapter: TableAdapter = {
     const isNews = getRAGService().applyRemoteDocument({
       id,
       fileName: str(row.file_name) ?? str(row.title) ?? 'document',
-      fileType: oneOf(row.file_type, KNOWLEDGE_TYPES) ?? 'txt',
+      fileType: oneOf(row.file_type, KNOWLEDGE_FILE_TYPES) ?? 'txt',
       chunks,
       addedAt: ms(row.created_at, Date.now()),
     })

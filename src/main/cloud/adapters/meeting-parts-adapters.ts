@@ -9,8 +9,6 @@ import { deleteRemote, sendRows } from './send-rows.ts'
 import { syncedRows } from './synced-rows.ts'
 import { int, isUuid } from './values.ts'
 
-const DOCUMENT_TYPES = ['minutes', 'report', 'idea-note', 'custom', 'mindmap'] as const
-
 const meetingId: Column<string> = {
   name: 'meeting_id',
   receive: (value) => (isUuid(value) ? value : undefined),
@@ -65,7 +63,7 @@ const documents = syncedRows<typeof meetingDocuments.$inferSelect>(
   'meeting_documents',
   {
     sessionId: meetingId,
-    templateType: choice('template_type', DOCUMENT_TYPES),
+    templateType: choice('template_type', meetingDocuments.templateType.enumValues),
     title: requiredText('title'),
     content: joinedText(textOr('content', '')),
     promptUsed: text('prompt_used'),

@@ -11,13 +11,11 @@ import { receiveRow } from './receive-row.ts'
 import { deleteRemote, sendRows } from './send-rows.ts'
 import { syncedRows } from './synced-rows.ts'
 
-const MEETING_STATUSES = ['recording', 'processing', 'completed', 'error'] as const
-
 const rows = syncedRows<typeof meetingSessions.$inferSelect>(
   'meetings',
   {
     title: text('title'),
-    status: choice('status', MEETING_STATUSES),
+    status: choice('status', meetingSessions.status.enumValues),
     startedAt: beginning('started_at'),
     endedAt: moment('ended_at'),
     durationMs: integer('duration_ms'),
