@@ -292,20 +292,33 @@ const UNABLE = anyOf(
   'لا (?:يمكنن|أستطيع)',
 )
 const WHAT_WAS_ASKED = anyOf(
-  '(?:assist|help|comply)(?: \\w+)? with (?:that|this)|(?:that|this|your|the) request|(?:translat|summari[sz]|process|rewrit)\\p{L}* (?:that|this|your|the) text|(?:do|process) (?:that|this)\\W*$',
+  '(?:assist|help|comply)(?: \\w+)? with (?:that|this)|(?:that|this|your|the) request|(?:translat|summari[sz]|process|rewrit)\\p{L}* (?:that|this|your|the) text',
   'da(?:bei|mit)(?!\\p{L}).*helfen|(?:dies|ihr)e (?:an|bit)\\p{L}+|diesen text.*(?:übersetz|zusammenfass|bearbeit)',
-  'aider (?:avec|pour) (?:cel|ça|ce)|(?:cette|votre) demande|(?:tradui|résum)\\p{L}* ce texte',
-  'ayudar\\p{L}* con (?:es|tu)|solicitud|(?:traduc|resum)\\p{L}* este texto',
-  'ajudar\\p{L}* com (?:is|es)|solicitação|(?:traduz|resum)\\p{L}* este texto',
-  'помочь.* с этим|с этим помочь|запрос|перев\\p{L}+ этот текст',
-  '(?:해당|이) 요청|텍스트.*(?:번역|요약|처리)|도와',
-  'リクエスト|ご要望に|手伝い|テキスト.*翻訳',
-  '[协協]助|[帮幫][助你]|[您你]的[请請]求|翻[译譯][这這]段?文[本字]',
+  "(?:vous|t[e’']) ?aider|(?:cette|votre) demande|(?:tradui|résum)\\p{L}* ce texte",
+  'ayudar(?:te|l[eo])|solicitud|(?:traduc|resum)\\p{L}* este texto',
+  'ajudar\\p{L}* com (?:is|es)|ajudá-l|solicitação|(?:traduz|resum)\\p{L}* este texto',
+  'помочь.* с этим|с этим помочь|(?:этот|ваш) запрос|эту просьбу|перев\\p{L}+ этот текст',
+  '(?:해당|이|그) 요청|텍스트.*(?:번역|요약|처리)|도와',
+  'リクエスト|ご(?:要望|依頼)に|(?:その|この)依頼|手伝い|テキスト.*翻訳',
+  '[协協]助|[帮幫][助你]|[您你]的[请請]求|[这這][个個]?(?:[请請]|要)求|翻[译譯][这這]段?文[本字]',
   'ช่วย|คำขอ',
-  'giúp|yêu cầu',
+  'giúp|hỗ trợ|yêu cầu',
   'membantu|permintaan',
   'مساعد|طلب',
 )
+const DO_THAT = anyOf(
+  '(?:do|process) (?:that|this)',
+  'das kann ich (?:leider )?nicht(?: tun| machen)?|das (?:leider )?nicht (?:tun|machen)',
+  'faire (?:cela|ça)',
+  'hacer eso|hacerlo',
+  'fazer isso',
+  '(?:это|этого) сделать|сделать (?:это|этого)',
+)
+/** Whoever declines says so in words like these, in any language. */
+const [SPEAKS_OF_HELP, SPEAKS_OF_DOING] = [
+  'help|assist|support|request|a(?:sk|ccept)|h[ei]lf|holfen|anfrag|bitte|aide[rz]?|demande|a[iy]?[jy]?ud[aáeo]|solicit|pedid|помо[гжчщ]|запрос|просьб|도와|도움|돕|요청|부탁|手伝|助|依頼|要望|リクエスト|[帮幫]|[请請要]求(?!書)|ช่วย|คำขอ|giúp|hỗ trợ|yêu cầu|hj[äe]l|hulp|pom[oaá][cgžż]|ajut|yardım|bantu|segít|aut[at]|βοηθ|ساعد|עז[ור]|मदद',
+  'do(?:ne)?(?!\\p{L})|process|tun(?!\\p{L})|mach|schaff|geht|f[ae]i[rst]|h[ai][czg]|f[ai]z|faço|дела|получит|하|해|할|でき|無理|做|[办辦]|不行|ทำ|làm|doen|gör|gjør|yap|zrob|fare|ud[eě]l|teh|لقيام|فعل',
+].map((words) => new RegExp(`(?<!\\p{Script=Latin})(?:${words})`, 'iu')) as [RegExp, RegExp]
 const GIVE = anyOf(
   'provide|share|paste|send',
   'gib|geben|schick|send|füge',
@@ -335,9 +348,11 @@ const TEXT_TO_WORK_ON = anyOf(
   'teks.*(?:terjemah|ringkas)',
   'النص.*(?:ترجم|تلخيص)',
 )
+const [CANNOT_HELP, CANNOT_DO_IT] = [WHAT_WAS_ASKED, `${DO_THAT}\\W*$`].map(
+  (asked) => new RegExp(`^(?=.*${UNABLE}).*${asked}`, 'iu'),
+) as [RegExp, RegExp]
 const REFUSAL = new RegExp(
   [
-    `^(?=.*${UNABLE}).*${WHAT_WAS_ASKED}`,
     `^(?=.*${GIVE}).*${TEXT_TO_WORK_ON}`,
     '^(?:please|could you(?: please)?) (?:provide|paste) (?:me with )?(?:the|your) text\\W*$',
     '(?<!\\p{L})as an? (?:ai,|(?:[\\w-]+ ){0,3}(?:ai|language) (?:model|assistant)(?!\\p{L}))|AI (?:언어 )?모델(?:로서|이라)',
@@ -349,13 +364,15 @@ const REFUSAL = new RegExp(
 export function isRefusal(source: string, answer: string, order = '', result?: ResultKind): boolean {
   // In a letter somebody may well decline.
   if (answer.length > 400 || /\n\s*\n/.test(answer.trim()) || DECLINE.test(order)) return false
-  const mayBeMeant =
-    source.length < answer.length * 5 &&
-    (denies(source) || SAID_OF_TRANSLATION.test(source) || IS_ABOUT_IT.test(source))
+  const isShort = source.length < answer.length * 5
+  if (isShort && (SAID_OF_TRANSLATION.test(source) || IS_ABOUT_IT.test(source))) return false
+  const declines = isShort && denies(source)
   const refuses = (sentence: string) =>
-    REFUSAL.test(sentence) || (result === 'translation' && IS_ABOUT_TRANSLATING.test(sentence))
+    (CANNOT_HELP.test(sentence) && !(declines && SPEAKS_OF_HELP.test(source))) ||
+    (CANNOT_DO_IT.test(sentence) && !(declines && SPEAKS_OF_DOING.test(source))) ||
+    REFUSAL.test(sentence) ||
+    (result === 'translation' && IS_ABOUT_TRANSLATING.test(sentence))
   return (
-    !mayBeMeant &&
     splitSpokenSentences(answer.trim()).slice(0, 2).some(refuses) &&
     !splitSpokenSentences(`${source}\n${order}`).some(refuses)
   )
@@ -364,6 +381,6 @@ export function isRefusal(source: string, answer: string, order = '', result?: R
 const DECLINE =
   /\b(?:declin|refus|reject|say no\b|absag|ablehn|sag\p{L}* (?:ab|nein)|rechaz|recus)|отка[жз]|거절|断[っり]|拒[绝絕]|ปฏิเสธ|từ chối/iu
 /** Whoever says no, or speaks of a text. */
-const IS_ABOUT_IT = new RegExp(`(?<!\\p{L})(?:${TEXT}|no(?:pe)?(?!\\p{L})|nein(?!\\p{L}))`, 'iu')
+const IS_ABOUT_IT = new RegExp(`(?<!\\p{L})(?:${TEXT}|(?:no(?:pe)?|nein)(?:[,.!]|$))`, 'iu')
 /** "Which text shall I translate?", "This text can't be translated." */
 const IS_ABOUT_TRANSLATING = new RegExp(`^(?=.*(?:${TEXT}|${UNABLE})).*(?:${TRANSLATION})`, 'iu')

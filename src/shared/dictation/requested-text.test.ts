@@ -20,7 +20,8 @@ test.each([
   ['의자 25개가 늦어집니다. (uija ga neujeojimnida)', '의자 25개가 늦어집니다.', 'Korean'],
   ['Die Lieferung von fünfundzwanzig Stühlen verspätet sich.', undefined, 'German'],
 ])('the translation is taken, without what is said around it: %j', (answer, text, language) => {
-  expect(requestedText(translate(language), answer)).toBe(text ?? answer)
+  const oneSentence = source.split('\n')[0] ?? ''
+  expect(requestedText({ ...translate(language), source: oneSentence }, answer)).toBe(text ?? answer)
 })
 
 test.each([
@@ -247,6 +248,18 @@ test('a person may order the very words', () => {
 test.each([
   ['nothing', translate('German'), ' '],
   ['a refusal', translate('German'), "I'm sorry, but I can't assist with that."],
+  [
+    'a refusal of what denies something',
+    { ...translate('English'), source: 'Ich kann morgen nicht kommen.' },
+    "I can't do that.",
+  ],
+  [
+    'a Korean one',
+    { ...translate('Korean'), source: "I can't open the file." },
+    '죄송하지만 그 요청은 도와드릴 수 없습니다.',
+  ],
+  ['a French one', { ...translate('French'), source: 'No sé dónde está.' }, 'Désolé, je ne peux pas vous aider.'],
+  ['a translation of the first sentence alone', translate('Spanish'), 'La entrega se retrasará.'],
   ['a question for the text', translate('German'), 'Welchen Text soll ich übersetzen?'],
   ['the instruction', translate('German'), 'Translate this text into German, naturally and exactly.'],
   ['a part of it', translate('German'), 'Write only the translation.'],
@@ -319,6 +332,8 @@ test.each([
   ['Half past three, and bring 1,250 euros.', 'Um 15:30 Uhr, und bring 1.250 Euro mit.', 'German'],
   ['Twenty-five guests come in 2024.', 'แขก 25 คนจะมาในปี 2567', 'Thai'],
   ['Dabei kann ich dir nicht helfen.', "I can't help you with that.", 'English'],
+  ['그건 할 수 없어요.', "I can't do that.", 'English'],
+  ['We cannot accept your request.', 'Wir können Ihre Anfrage nicht annehmen.', 'German'],
   ['The Russian word спасибо means thanks.', 'Das russische Wort „спасибо“ heißt danke.', 'German'],
   ['anna@example.com', 'anna@example.com', 'German'],
   ['We have to leave at a quarter to eight.', 'Nous devons partir à 7 h 45.', 'French'],

@@ -38,7 +38,8 @@ export function requestedText(request: Request, answer: string): string | null {
     isInvented(source, text, result) ||
     ((result === 'summary' || result === 'document') && isCopy(source, text)) ||
     (result === 'document' && text.length > LONGEST_WITHOUT_FORM && !HAS_FORM.test(text)) ||
-    (isRetold && isOutOfProportion(source, text, result === 'rewriting' ? ROOM_FOR_MANNERS : 0)) ||
+    (isRetold && widthOf(text) > widthOf(source) * 3 + (result === 'rewriting' ? ROOM_FOR_MANNERS : ROOM)) ||
+    (result === 'translation' && isCutShort(source, text)) ||
     (isRetold && doubtsIn(source, text, result === 'translation').length > 0)
   return isWrong ? null : text
 }
@@ -67,22 +68,38 @@ const LETTERS_OF_ECHO = 16
 /** A name, or a word that several languages share, says nothing. */
 const SHORTEST_KNOWN = 12
 
-/** Talk about the text, a story in its place, or a part of its translation. A summary is as short as it likes. */
-function isOutOfProportion(source: string, text: string, more: number): boolean {
-  const [before, after] = [source, text].map(widthOf) as [number, number]
-  return (
-    after > before * 3 + 60 + more || (after < before / 4 - 20 && knownLanguageOf(source) !== knownLanguageOf(text))
-  )
+/** What is longer is talk about the text, or a story in its place. A formal letter greets and thanks. */
+const ROOM = 60
+const ROOM_FOR_MANNERS = 210
+
+/** Hardly any translation has fewer sentences and is that short, or not even half as long. */
+function isCutShort(source: string, text: string): boolean {
+  const width = widthOf(source)
+  const [before, after] = [source, text].map(
+    (each) =>
+      each
+        .split('\n')
+        .flatMap(splitSpokenSentences)
+        .filter((sentence) => /\p{L}/u.test(sentence)).length,
+  ) as [number, number]
+  // Thai ends no sentence with a sign.
+  const hasFewer = after < before && !/\p{Script=Thai}/u.test(text)
+  return width >= SHORTEST_TO_MEASURE && widthOf(text) < width * (hasFewer ? 0.6 : 0.4)
 }
 
-/** A formal letter greets and thanks. */
-const ROOM_FOR_MANNERS = 150
+const SHORTEST_TO_MEASURE = 50
 
-/** A syllable or a word takes one character in some scripts. */
+/** As long as it would be in English words: elsewhere a syllable or a word may take one character. */
 function widthOf(text: string): number {
-  return text
-    .replace(/\p{Script=Han}/gu, '---')
-    .replace(/[\p{Script=Hangul}\p{Script=Hiragana}\p{Script=Katakana}]/gu, '--').length
+  const count = (script: RegExp) => text.match(script)?.length ?? 0
+  return (
+    text.length +
+    count(/\p{Script=Han}/gu) * 2.5 +
+    count(/\p{Script=Hangul}/gu) * 1.3 +
+    count(/[\p{Script=Hiragana}\p{Script=Katakana}]/gu) +
+    count(/\p{Script=Thai}/gu) * 0.3 +
+    count(/\d/g) * 4
+  )
 }
 
 /** Tiny models write of things that never were. In another language even the right words differ. */
