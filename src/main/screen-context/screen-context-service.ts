@@ -166,6 +166,8 @@ export class ScreenContextService {
     const isNoted = await editor?.noteSelection()
     try {
       await clipboard.clear()
+      // LibreOffice is still clearing up its own copy, and would throw the new one away with it.
+      await pause(BEFORE_PASTE_MS)
       await this.#ports.copy()
       // A busy application would copy after the restore, and the user's clipboard would be gone.
       await focusedWindowCaughtUp()
