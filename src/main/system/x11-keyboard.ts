@@ -5,6 +5,10 @@ const MODIFIERS = 8
 const ALL_MODIFIERS = 0xff
 /** "The keyboard that everybody means". */
 export const XKB_CORE_KEYBOARD = 0x100
+/** Every display's own, which only programs press. */
+const PROGRAMS_KEYBOARD = 5
+/** Slow, bounce and sticky keys. */
+const AIDS_FOR_HANDS = 2 | 4 | 8
 const [CAPS_LOCK, NUM_LOCK] = [2, 16]
 /** An `unsigned long`. */
 const KEYSYM_SIZE = 8
@@ -35,6 +39,9 @@ export function openX11Keyboard() {
   )
   const lockModifiers = x11.func(
     'int XkbLockModifiers(void *display, unsigned int device, unsigned int affected, unsigned int locked)',
+  )
+  const changeAids = x11.func(
+    'int XkbChangeEnabledControls(void *display, unsigned int device, unsigned int affected, unsigned int enabled)',
   )
   const getState = x11.func('int XkbGetState(void *display, unsigned int device, _Out_ uint8_t *state)')
   const readState = () => {
@@ -96,6 +103,8 @@ export function openX11Keyboard() {
      */
     undisturbed<Result>(work: () => Result): Result {
       holdOthers(display)
+      // They swallow keys that are let go at once or pressed twice, and two keys at once switch sticky keys off.
+      changeAids(display, PROGRAMS_KEYBOARD, AIDS_FOR_HANDS, 0)
       try {
         return work()
       } finally {
