@@ -32,6 +32,7 @@ const LONG = Array.from({ length: 420 }, (_, line) => `${line}번째 줄: 받아
 
 /** As the keyboard counts its modifiers. */
 const ALT = 8
+const SHIFT = 50
 
 const CLIPBOARD_OWNER = `
   await import('./desktop-stand-in/x-display.ts')
@@ -263,11 +264,42 @@ describe('into a text field', () => {
     await holds('sticky')
   })
 
-  test('types where the only layout has no V to paste with', async () => {
+  // Their user's key comes from another keyboard than those of programs.
+  test.each([
+    ['slow', 2],
+    ['bounce', 4],
+  ])('writes beside %s keys', async (_, aid) => {
+    const keyboard = openX11Keyboard()
+    if (!keyboard) throw new Error('No X display')
+    const { foreign, x11, display } = keyboard
+    const change = x11.func(
+      'int XkbChangeEnabledControls(void *display, unsigned int device, unsigned int, unsigned int)',
+    )
+    const setAid = (value: number) => {
+      change(display, XKB_CORE_KEYBOARD, aid, value)
+      keyboard.synchronise()
+    }
+    const hands = foreign.load('libXi.so.6').func('void *XOpenDevice(void *display, unsigned long id)')(display, 7)
+    const touch = foreign
+      .load('libXtst.so.6')
+      .func(
+        'int XTestFakeDeviceKeyEvent(void *display, void *device, unsigned int key, int down, void *, int, unsigned long)',
+      )
+    setAid(aid)
+    onTestFinished(() => setAid(0))
+    for (const isDown of [1, 0]) touch(display, hands, SHIFT, isDown, null, 0, 0)
+    keyboard.synchronise()
+    await service.insertText('a book', 'keyboard')
+    await holds('a book')
+  })
+
+  test('pastes and copies where the only layout has no V and no C', async () => {
     onTestFinished(async () => void (await run('setxkbmap', ['us'])))
     await run('setxkbmap', ['ru'])
-    await service.insertText('Привет, world')
-    await holds('Привет, world')
+    expect(await service.insertText('Привет,\nworld')).toMatchObject({ method: 'clipboard' })
+    await holds('Привет,\nworld')
+    await page.locator('textarea').selectText()
+    expect(await new ScreenContextService().captureSelectedText()).toBe('Привет,\nworld')
   })
 
   test('waits for a key that goes down just before the paste, as that of the next dictation does', async () => {

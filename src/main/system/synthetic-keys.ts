@@ -16,7 +16,6 @@ import { isX11TerminalFocused } from './x11-focus.ts'
 import {
   closeSyllableOnX11,
   handPasteOnX11,
-  hasPasteKeyOnX11,
   letUserTypeOnX11,
   type PressOptions,
   pasteBetweenOnX11,
@@ -158,10 +157,7 @@ export class NutKeyboardPort implements KeyboardPort {
    * That also stands in for typing there, since they don't say when they have read their keys.
    */
   pasteSource(): PasteSource | null {
-    if (this.#platform === 'linux') {
-      if (isX11TerminalFocused()) return 'selection'
-      return hasPasteKeyOnX11() ? 'clipboard' : null
-    }
+    if (this.#platform === 'linux') return isX11TerminalFocused() ? 'selection' : 'clipboard'
     if (this.#platform !== 'win32') return 'clipboard'
     const { appName = null } = getForegroundWindowInfo() ?? {}
     return isAppExcluded(appName, WINDOWS_PROGRAMS_WITHOUT_PASTE) ? null : 'clipboard'

@@ -18,9 +18,12 @@ const [RIGHT_ALT, HANGUL, ALT_R, NOTHING] = [108, 0xff31, 0xffea, 0]
 /** Device 3 is every display's core keyboard, which all real ones feed. */
 const KEYBOARD_IDLE_COUNTER = 'DEVICEIDLETIME 3'
 /** As a key event has them. */
-const [CONTROL_HELD, LAYOUT_PLACE] = [4, 13]
+const [SHIFT_HELD, CONTROL_HELD, LAYOUT_PLACE] = [1, 4, 13]
 const MOST_LATE_ANSWERS = 5
 type X11Key = keyof typeof KEYSYMS
+type Shortcut = readonly X11Key[]
+/** These do the same where the layout has no such letter, as a Russian or Greek one alone. */
+const WITHOUT_LETTER: Partial<Record<X11Key, Shortcut>> = { c: ['Control', 'Insert'], v: ['Shift', 'Insert'] }
 
 export interface PressOptions {
   /** Throws `UserIsTyping` instead if any key is down, or was touched since this moment of `performance.now()`. */
@@ -42,7 +45,7 @@ let keyboard: ReturnType<typeof open> | undefined
  * False when there is no such display, or its keyboard has no such key; nothing was pressed then.
  * Throws `UserIsTyping` while a modifier is held, which would make other shortcuts of them.
  */
-export function pressOnX11(shortcuts: readonly (readonly X11Key[])[], options: PressOptions = {}): boolean {
+export function pressOnX11(shortcuts: readonly Shortcut[], options: PressOptions = {}): boolean {
   keyboard ??= open()
   return keyboard?.press(shortcuts, options) ?? false
 }
@@ -78,10 +81,10 @@ export function pressIdleKeyOnX11(): void {
   keyboard?.pressIdleKey()
 }
 
-/** A Russian or Greek layout alone has no V, and so nothing to paste with. */
+/** Otherwise another shortcut pastes. */
 export function hasPasteKeyOnX11(): boolean {
   keyboard ??= open()
-  return keyboard?.hasKey('v') ?? true
+  return keyboard?.hasPasteKey() ?? true
 }
 
 /** Whether it writes characters, or changes the typing mode, in the layout in use. */
@@ -138,6 +141,13 @@ function open() {
       return first < 0 ? 0 : firstKey + keyAt(first)
     }
   }
+  const readShortcuts = (shortcuts: readonly Shortcut[]) => {
+    const codeOf = readKeys()
+    return shortcuts.map((shortcut) => {
+      const missing = shortcut.find((key) => !codeOf(key))
+      return ((missing && WITHOUT_LETTER[missing]) ?? shortcut).map(codeOf)
+    })
+  }
 
   const rightAltSign = () => signOf(RIGHT_ALT, keys.readLayout())
 
@@ -174,20 +184,23 @@ function open() {
     return codes.find((code) => code !== 0 && code !== RIGHT_ALT)
   }
 
-  const handWithControl = (code: number) => {
+  const hand = (code: number, held = CONTROL_HELD) => {
     const asked = askX11Display()
     const window = asked?.focusedWindow()
-    if (code && window) asked?.sendKey(window, code, CONTROL_HELD | (keys.readLayout() << LAYOUT_PLACE))
+    if (code && window) asked?.sendKey(window, code, held | (keys.readLayout() << LAYOUT_PLACE))
   }
 
   return {
     isModifierDown: keys.isModifierDown,
     letUserType: holder.letGo,
-    hasKey: (key: X11Key) => readKeys()(key) !== 0,
-    handPaste: () => handWithControl(readKeys()('v')),
-    pasteBetween(heldSince: number): boolean {
+    hasPasteKey: () => readKeys()('v') !== 0,
+    handPaste(): void {
       const codeOf = readKeys()
-      const codes = [codeOf('Control'), codeOf('v')]
+      if (codeOf('v')) hand(codeOf('v'))
+      else hand(codeOf('Insert'), SHIFT_HELD)
+    },
+    pasteBetween(heldSince: number): boolean {
+      const [codes = []] = readShortcuts([['Control', 'v']])
       return keys.undisturbed(() => {
         if (codes.includes(0) || isTouchedSince(heldSince)) return false
         holder.letGo()
@@ -196,7 +209,7 @@ function open() {
         return true
       })
     },
-    closeSyllable: () => handWithControl(findIdleKey()),
+    closeSyllable: () => hand(findIdleKey()),
     rightAltSign,
     pressKoreanModeKey({ isHeld, ignoreNextPress }: KoreanModePress): boolean {
       if (rightAltSign() !== HANGUL) return false
@@ -218,11 +231,10 @@ function open() {
       keys.synchronise({ discardsEvents: true })
     },
     press(
-      shortcuts: readonly (readonly X11Key[])[],
+      shortcuts: readonly Shortcut[],
       { unlessTypedSince, mayHoldKeys = false, keepsUserWaiting = false }: PressOptions,
     ): boolean {
-      const codeOf = readKeys()
-      const codes = shortcuts.map((shortcut) => shortcut.map(codeOf))
+      const codes = readShortcuts(shortcuts)
       if (codes.flat().includes(0)) return false
       keys.undisturbed(() => {
         // The input hook reports a key some time after it went down. Nothing slow may come between this and the keys.
