@@ -4,7 +4,7 @@ import { causeOf } from '../../shared/errors.ts'
 import { isUnwritable } from '../data/damage.ts'
 import { setSyncState } from '../data/sync-state.ts'
 import { getLogger } from '../system/logger.ts'
-import { meetFields } from './adapters/synced-rows.ts'
+import { haveLongTexts, meetFields } from './adapters/synced-rows.ts'
 import { TABLE_ADAPTERS } from './adapters/table-adapters.ts'
 import { readingName } from './agreements.ts'
 import { applyRemoteBuiltins, fetchRemoteBuiltins } from './builtin-prompt-sync.ts'
@@ -26,7 +26,6 @@ const log = getLogger('SyncEngine')
 /** Then whatever else the program does has its turn. */
 const MOST_MS_AT_ONCE = 5
 const PULL_PAGE_SIZE = 500
-/** Of meetings and other long texts: hundreds of transcripts in one answer hold up the hotkeys for a second. */
 const TEXTS_PAGE_SIZE = 25
 const DEFERRED_RETRY_BATCH = 50
 const MOST_RETRIES = 5
@@ -97,7 +96,7 @@ async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<void> {
   meetFields(rows)
   const waiting = [...loadDeferred(entity).keys()].slice(0, DEFERRED_RETRY_BATCH)
   const { sent } = run.context
-  const limit = rows.fields.some(([, { isJoined }]) => isJoined) ? TEXTS_PAGE_SIZE : PULL_PAGE_SIZE
+  const limit = haveLongTexts(rows) ? TEXTS_PAGE_SIZE : PULL_PAGE_SIZE
   const remote = { ...run.context.remote, fetchPage: fetchOthersRows(run.context) }
   const pages = readNews(
     { ...run, context: { ...run.context, remote } },

@@ -2,6 +2,8 @@ import { isSyncEntity, type SyncEntity } from '../../shared/cloud/cloud-account.
 import { causeOf } from '../../shared/errors.ts'
 import { getDatabase } from '../data/database.ts'
 import { getLogger } from '../system/logger.ts'
+import { haveLongTexts } from './adapters/synced-rows.ts'
+import { adapterFor } from './adapters/table-adapters.ts'
 import { forgetAgreement } from './agreements.ts'
 import { completeEntry, enqueueChange, failEntry, listDueEntries, type OutboxEntry } from './outbox.ts'
 import { SETTINGS_ROW_ID, settingsNeedResyncAfterInstructionPush } from './settings-sync.ts'
@@ -14,6 +16,7 @@ import { pullTombstones } from './tombstones.ts'
 const log = getLogger('SyncEngine')
 
 const PORTION = 100
+const TEXTS_PORTION = 10
 
 /**
  * Sends what is due. An upsert of a row that another device deleted would bring it back, so that upserts
@@ -72,8 +75,10 @@ async function sendInPortions(
   entries: readonly OutboxEntry[] = [],
 ): Promise<PushOutcome[] | null> {
   const sent: PushOutcome[] = []
-  for (let start = 0; start < entries.length; start += PORTION) {
-    const portion = entries.slice(start, start + PORTION)
+  const adapter = adapterFor(entity)
+  const size = adapter && haveLongTexts(adapter.rows) ? TEXTS_PORTION : PORTION
+  for (let start = 0; start < entries.length; start += size) {
+    const portion = entries.slice(start, start + size)
     const ids = portion.map(({ rowId }) => rowId)
     const outcomes = await send(run.context, ids)
     run.checkpoint()

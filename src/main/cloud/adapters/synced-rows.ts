@@ -27,6 +27,11 @@ export function syncedRows<Row extends LocalRow>(
   return { entity, fields, read }
 }
 
+/** Such as meetings: hundreds of them at once hold up the hotkeys. */
+export function haveLongTexts({ fields }: SyncedRows): boolean {
+  return fields.some(([, { isJoined }]) => isJoined)
+}
+
 export function meetFields({ entity, fields }: SyncedRows): void {
   meetColumns(
     entity,
