@@ -25,6 +25,7 @@ test.each(Object.entries(MODELS))('passages are told apart with a model %s', asy
   }
   expect(judge('When do I water the tomatoes?', GARDEN)).toBe(true)
   expect(judge('월세는 언제까지 보내나요?', RENT)).toBe(true)
+  expect(judge('What should Farida do?', 'Present: Ines, Tom and Farida. The pool is too small.')).toBe(true)
   for (const question of ['Who scored twice yesterday?', '축구는 누가 이겼어?', 'How tall is the Eiffel Tower?']) {
     expect([judge(question, GARDEN), judge(question, RENT)], question).toEqual([false, false])
   }

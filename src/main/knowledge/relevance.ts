@@ -8,6 +8,8 @@ const LEAST_RELEVANCE = 0.6
 /** Texts in different languages are close by chance more often, and so is one of several searches. */
 const LEAST_RELEVANCE_ACROSS_LANGUAGES = 0.7
 const RARE_WORD_WEIGHT = 0.25
+/** "What should Oskar do?" asks for little else than a name. */
+const MOST_OF_QUESTION = 0.7
 /** Where a model can't tell, rare words must do. */
 const UNKNOWN_CLOSENESS = 0.4
 /** Of what a word tells that stands in most sentences of its language, however few passages of that there are. */
@@ -24,8 +26,8 @@ interface Question {
 }
 
 /**
- * Whether a passage has to do with a question: by what both mean and the rare words they share, or because it has all
- * of the question's words, as one that is asked for by a single word.
+ * Whether a passage has to do with a question: by what both mean and the rare words they share, or because it has what
+ * the question's words tell, as one that is asked for by a single word.
  */
 export function isRelevant(
   question: Question,
@@ -39,7 +41,7 @@ export function isRelevant(
     wanted += weight
     if (found.has(word)) shared += weight
   }
-  if (shared > 0 && shared === wanted) return true
+  if (shared > 0 && shared >= wanted * MOST_OF_QUESTION) return true
   const closeness = closenessOf(scale, question, passage) ?? UNKNOWN_CLOSENESS
   const isForeign = shared === 0 && isUnspaced(question.text) !== isUnspaced(passage.text)
   const least = question.isTranslated || isForeign ? LEAST_RELEVANCE_ACROSS_LANGUAGES : LEAST_RELEVANCE
