@@ -44,6 +44,8 @@ const OTHER_NAMES: readonly (readonly [said: RegExp, name: string])[] = [
   [/[个個]?(?:星期|[礼禮]拜)/g, '周'],
   [/[这這](?=[周週])/g, '本'],
   [/อาทิตย์(?=ที่แล้ว|ก่อน|นี้|หน้า)/g, 'สัปดาห์'],
+  [/tháng ba(?!\p{L})/gu, 'tháng 3'],
+  [/tháng năm(?!\p{L})/gu, 'tháng 5'],
   ...['hai', 'ba', 'tư', 'năm', 'sáu', 'bảy'].map(
     (day, index) => [new RegExp(`thứ ${index + 2}(?!\\d)`, 'g'), `thứ ${day}`] as const,
   ),
@@ -104,14 +106,15 @@ function findCountedTime(text: string): Pick<NamedTime, 'unit' | 'distance'> | u
   }
 }
 
-/** "In March" and "on 5 March": the last one, and what is still to come of this year. */
+/** "In March" and "on 5 March": the last one, and the next one if that comes soon. */
 function datesWrittenIn(text: string, now: Date): string[] {
   const [written = ''] = MONTH_NUMBER.exec(text) ?? []
   const [named = MAY.test(text) && 5] = written ? numbersSaid(written) : monthsIn(text)
   if (!named) return []
   const inYear = (year: number, day = 1) => new Date(year, named - 1, day)
   const year = now.getFullYear()
-  const years = inYear(year) > now ? [year - 1, year] : [year]
+  const monthsUntil = (each: number) => (each - year) * 12 + named - 1 - now.getMonth()
+  const years = [year - 1, year, year + 1].filter((each) => monthsUntil(each) > -12 && monthsUntil(each) < 6)
   const words = searchWords(text).join(' ')
   const isWritten = (day: string) =>
     waysToWriteDays([inYear(year, Number(day))]).some((way) => new RegExp(`(?<!\\d)${way}(?!\\d)`).test(words))

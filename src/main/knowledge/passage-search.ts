@@ -72,7 +72,8 @@ export async function findPassages(order: SearchOrder): Promise<RagSearchResult[
   const near = new Map([...read(ranked.filter((id) => ofThatTime.has(id))), ...read(ranked, MOST_JUDGED)])
   const relevant = takesAll ? [] : [...near].filter(hasToDoWithIt)
   const withoutTopic = takesAll && dated.length === 0 ? ranked : takesAll || asksOnlyForTime(question) ? dated : []
-  const best = [...new Map([...relevant, ...read(withoutTopic)])]
+  const ofBoth = relevant.filter(([, { id }]) => ofThatTime.has(id))
+  const best = [...new Map([...ofBoth, ...read(withoutTopic), ...relevant])]
   return best.slice(0, topK).map(([content, { documentId, model, vector: passage }]) => {
     const vector = vectors.get(model)
     const similarity = vector ? similarityOf(vector, passage) : 0

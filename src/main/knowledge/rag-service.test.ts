@@ -325,6 +325,7 @@ test('a question that only names a time finds the documents of that time', async
     '지난주에 무슨 일이 있었어?',
     'Summarize last week',
     'Was war im März?',
+    'Что обсуждали на прошлой неделе?',
   ]) {
     expect(await found(question), question).toEqual(['new.md'])
   }

@@ -11,8 +11,18 @@ const MOST_CANDIDATES = 50
 const RANK_OFFSET = 10
 const WHOLE_DOCUMENTS =
   /summar|main points|overview|deadlines|요약|요점|핵심|마감일|(?:무슨|어떤) 내용|zusammenfass|r[eé]sum|要約|总结|總結|摘要|обобщ|สรุป|tóm tắt/i
-const EVENTS =
-  /happen|\bdid (?:i|we) do\b|passier|geschah|\bwas (?:war|gab)\b|gemacht|무슨 일|있었던 일|(?:뭐|뭘|무엇을) ?했|s['’]est(?:-il)? passé|pasó|sucedió|ocurrió|aconteceu|何(?:が(?:あ|起)|を?し)|发生|發生|做了什[么麼]|произошло|случилось|что было|เกิดอะไร|เกิดขึ้น|ทำอะไร|xảy ra|làm gì/i
+const EVENTS = new RegExp(
+  [
+    "happen|\\bdid (?:i|we) do\\b|passier|geschah|\\bwas (?:war|gab)\\b|gemacht|무슨 일|있었던 일|(?:뭐|뭘|무엇을) ?했|s['’]est(?:-il)? passé",
+    'pasó|sucedió|ocurrió|aconteceu|何(?:が(?:あ|起)|を?し)|发生|發生|做了什[么麼]|произошло|случилось|что было|เกิดอะไร|เกิดขึ้น|ทำอะไร|xảy ra|làm gì',
+    // Meetings, and what is done in them.
+    'meeting|discuss|talk(?:ed)? about|decide|to-?dos?\\b|besprech|besproch|beschl[oü]ss|entschieden|termine?\\b|sitzung|aufgaben',
+    '회의(?!실)|결정|논의|할 일|일정|会議(?!室)|決ま|決め|話し合|予定|会议(?!室)|會議(?!室)|决定|決定|讨论|討論|待办|待辦',
+    'réunion|décid|discut|parlé|rendez-vous|reuni(?:ón|ão|ones|ões)|decidi|hablamos|falamos|tareas|tarefas',
+    'встреч|совещани|решили|обсуждал|говорили|ประชุม|ตัดสินใจ|คุย|cuộc họp|họp gì|quyết định|thảo luận',
+  ].join('|'),
+  'i',
+)
 
 interface RankedChunk {
   chunk: EmbeddedChunk
