@@ -4,7 +4,7 @@ export const FRAME_SECONDS = 0.02
 export const FRAME_BYTES = SAMPLE_RATE * FRAME_SECONDS * 2
 
 /** The energy of each frame of 16-bit samples; what doesn't fill a frame at the end is left out. */
-export function frameEnergies(pcm: Buffer): Float64Array {
+function frameEnergies(pcm: Buffer): Float64Array {
   return Float64Array.from({ length: Math.floor(pcm.length / FRAME_BYTES) }, (_, frame) => {
     let energy = 0
     for (let offset = frame * FRAME_BYTES; offset < (frame + 1) * FRAME_BYTES; offset += 2) {
@@ -38,6 +38,26 @@ export function amplified(pcm: Buffer): Buffer {
 }
 
 const decibels = (energy: number) => 10 * Math.log10(1 + energy)
+
+/** How far from the quietest to the loudest frames, in decibels, something counts as speech. */
+const SPEECH_LEVEL = 0.3
+
+interface Loudness {
+  /** Of each frame, in decibels. */
+  levels: Float64Array
+  loudest: number
+  /** Up to it, a frame belongs to a pause. */
+  border: number
+}
+
+/** `quietShare` of the frames may be quieter than the room: a recording's sound has gaps. */
+export function loudnessOf(pcm: Buffer, quietShare: number): Loudness {
+  const levels = frameEnergies(pcm).map(decibels)
+  const sorted = levels.toSorted()
+  const at = (share: number) => sorted[Math.floor(sorted.length * share)] ?? 0
+  const [quietest, loudest] = [at(quietShare), at(0.95)]
+  return { levels, loudest, border: quietest + SPEECH_LEVEL * (loudest - quietest) }
+}
 
 /**
  * How far the loudest sounds stand out from the rest, in decibels: steady noise by less than 2, a voice that

@@ -1,18 +1,13 @@
-import { FRAME_BYTES, FRAME_SECONDS, frameEnergies } from './loudness.ts'
+import { FRAME_BYTES, FRAME_SECONDS, loudnessOf } from './loudness.ts'
 
 /** Between two people there is hardly less. */
 const PAUSE_FRAMES = 0.24 / FRAME_SECONDS
 /** The language of less can't be told. */
 const LEAST_FRAMES = 2 / FRAME_SECONDS
-/** How far from its quietest to its loudest moments, in decibels, a recording counts as a pause. */
-const PAUSE_LEVEL = 0.3
 
 /** Parts a recording in the middle of its pauses, in parts that are long enough to tell their language. */
 export function utterancesOf(pcm: Buffer): Buffer[] {
-  const levels = Array.from(frameEnergies(pcm), (energy) => Math.log(1 + energy))
-  const sorted = levels.toSorted((one, other) => one - other)
-  const at = (share: number) => sorted[Math.floor(sorted.length * share)] ?? 0
-  const border = at(0.02) + PAUSE_LEVEL * (at(0.95) - at(0.02))
+  const { levels, border } = loudnessOf(pcm, 0.02)
   const cuts = [0]
   let quiet = 0
   levels.forEach((level, frame) => {
