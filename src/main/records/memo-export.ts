@@ -11,6 +11,7 @@ import { history, memoTags } from '../data/tables.ts'
 import { configGet } from '../settings/config-service.ts'
 import { writeFileAtomically } from '../system/atomic-file.ts'
 import { getLogger } from '../system/logger.ts'
+import { systemLanguages } from '../system/system-languages.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { favoriteFilter, modeFilter, textFilter } from './history-queries.ts'
 
@@ -107,7 +108,7 @@ function entryLine({ createdAt, duration, title, polishedText, originalText }: H
 function timeOfDay(date: Date): string {
   const language = configGet('language')
   if (language !== 'ko') {
-    const locale = regionalLocale(language, app.getPreferredSystemLanguages())
+    const locale = regionalLocale(language, systemLanguages())
     return date.toLocaleTimeString(locale, { timeStyle: 'short' })
   }
   // By hand: newer language data writes "AM" for the Korean word.

@@ -3,6 +3,7 @@ import { app } from 'electron'
 import { DEFAULT_LOCALE, isValidLocale, type LocaleCode } from '../../shared/texts/lookup.ts'
 import { writeFileAtomically } from '../system/atomic-file.ts'
 import { readStoredDocument } from '../system/stored-document.ts'
+import { systemLanguages } from '../system/system-languages.ts'
 import { type ConfigDocument, defaultDocument } from './config-store.ts'
 import { createCredentialSeal } from './credentials.ts'
 
@@ -16,7 +17,7 @@ export function openConfigDocument(): { document: ConfigDocument; save: (documen
   return {
     document: {
       ...defaultDocument(),
-      ...(stored ? credentials.open(stored.document) : { language: systemLanguage() }),
+      ...(stored ? credentials.open(stored.document) : { language: firstLanguage() }),
     },
     save(document) {
       const text = JSON.stringify(credentials.seal(document), null, 2)
@@ -28,8 +29,8 @@ export function openConfigDocument(): { document: ConfigDocument; save: (documen
 }
 
 /** At the first start: of the languages that the system is set to, the first that the program speaks. */
-function systemLanguage(): LocaleCode {
-  const locales = app.getPreferredSystemLanguages().map((tag) => new Intl.Locale(tag).maximize())
+function firstLanguage(): LocaleCode {
+  const locales = systemLanguages().map((tag) => new Intl.Locale(tag).maximize())
   const codes = locales.map(({ language, script }) => (script === 'Hant' ? 'zh-TW' : language))
   return codes.find(isValidLocale) ?? DEFAULT_LOCALE
 }

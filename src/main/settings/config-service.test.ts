@@ -49,6 +49,7 @@ test.each([
   [['de-DE'], 'de'],
   [['sv-SE', 'zh-HK', 'en-US'], 'zh-TW'],
   [['sv-SE'], 'ko'],
+  [['c', 'de-DE@euro', 'de-DE'], 'de'],
 ])('the first start on a system that speaks %j is in "%s"', async (spoken, language) => {
   const system = vi.spyOn(app, 'getPreferredSystemLanguages').mockReturnValue(spoken)
   await initConfigService()

@@ -1,5 +1,5 @@
-import { app } from 'electron'
 import { configGet } from '../settings/config-service.ts'
+import { systemLanguages } from '../system/system-languages.ts'
 
 const TRADITIONAL = /^zh[-_](?:hant|tw|hk|mo)/i
 
@@ -8,7 +8,7 @@ const TRADITIONAL = /^zh[-_](?:hant|tw|hk|mo)/i
  * but for "zh-Hant", which is written otherwise.
  */
 export function spokenLanguages(): string[] {
-  const languages = [configGet('language'), ...app.getPreferredSystemLanguages(), 'en']
+  const languages = [configGet('language'), ...systemLanguages(), 'en']
   const codes = languages.map((language) =>
     TRADITIONAL.test(language) ? 'zh-Hant' : (language.toLowerCase().split(/[-_]/)[0] ?? ''),
   )

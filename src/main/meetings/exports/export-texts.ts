@@ -1,4 +1,3 @@
-import { app } from 'electron'
 import { cutText } from '../../../shared/cut-text.ts'
 import type { MeetingMemo, MeetingSessionDetail } from '../../../shared/meetings/meetings.ts'
 import { minutesToMarkdown, readMinutes } from '../../../shared/meetings/minutes.ts'
@@ -13,6 +12,7 @@ import { regionalLocale } from '../../../shared/texts/regional-locale.ts'
 import type { TextKey, Translate } from '../../../shared/texts/text-key.ts'
 import { localDayKey } from '../../../shared/time/day-key.ts'
 import { configGet } from '../../settings/config-service.ts'
+import { systemLanguages } from '../../system/system-languages.ts'
 
 const MAX_TITLE_LENGTH = 50
 
@@ -29,7 +29,7 @@ export function formatDateRange(startedAt: number, endedAt: number | null): stri
   if (!isTime(start)) return ''
   const language = configGet('language')
   if (language !== 'ko') {
-    const format = new Intl.DateTimeFormat(regionalLocale(language, app.getPreferredSystemLanguages()), {
+    const format = new Intl.DateTimeFormat(regionalLocale(language, systemLanguages()), {
       dateStyle: 'long',
       timeStyle: 'short',
     })
