@@ -2,7 +2,7 @@ import { createHash } from 'node:crypto'
 import { readdirSync, rmSync } from 'node:fs'
 import { mkdtemp, rm, writeFile } from 'node:fs/promises'
 import { dirname, join } from 'node:path'
-import { app, BrowserWindow, ClipboardItem, clipboard, dialog } from 'electron'
+import { app, ClipboardItem, clipboard, dialog } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
@@ -10,6 +10,7 @@ import { getTTSPlaybackService } from '../speech-output/tts-playback-service.ts'
 import { writeUserFileAtomically } from '../system/atomic-file.ts'
 import { getLogger } from '../system/logger.ts'
 import { getDevelopmentRecogniserPath } from '../system/paths.ts'
+import { printPage } from '../windows/print-page.ts'
 import { peekScreenOcrOverlayWindow } from '../windows/screen-ocr-overlay.ts'
 import { openExternalSafe } from '../windows/web-contents-hardening.ts'
 import { captureDisplayAtCursor } from './display-capture.ts'
@@ -81,28 +82,6 @@ function createFilesPort(dialogTitle: (kind: SavedKind) => string, guard: Dialog
   }
 }
 
-/** Prints a local page in the size that the page itself asks for. */
-async function renderHtmlFileToPdf(htmlPath: string): Promise<Uint8Array> {
-  const window = new BrowserWindow({
-    show: false,
-    width: 800,
-    height: 600,
-    webPreferences: { javascript: false, sandbox: true, contextIsolation: true, nodeIntegration: false },
-  })
-  try {
-    window.webContents.on('will-navigate', (event) => event.preventDefault())
-    window.webContents.setWindowOpenHandler(() => ({ action: 'deny' }))
-    await window.loadFile(htmlPath)
-    return await window.webContents.printToPDF({
-      printBackground: true,
-      preferCSSPageSize: true,
-      margins: { top: 0, bottom: 0, left: 0, right: 0 },
-    })
-  } finally {
-    if (!window.isDestroyed()) window.destroy()
-  }
-}
-
 /** A development run elsewhere than on Windows has another recogniser in the same place. */
 function createEngine(): OcrEnginePort {
   const program = process.platform === 'win32' ? undefined : getDevelopmentRecogniserPath()
@@ -125,7 +104,8 @@ export function createScreenOcrDeps(
     precision: createOllamaPrecisionOcrEngine(),
     overlay,
     files: createFilesPort(dialogTitle, guard),
-    renderPdf: renderHtmlFileToPdf,
+    renderPdf: (htmlPath) =>
+      printPage(htmlPath, { preferCSSPageSize: true, margins: { top: 0, bottom: 0, left: 0, right: 0 } }),
     clipboard: {
       writeText: async (text) => clipboard.writeText(text),
       async writeImage(png) {
