@@ -2,13 +2,13 @@ import { setImmediate } from 'node:timers/promises'
 import { parentOf, type SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { causeOf } from '../../shared/errors.ts'
 import { isUnwritable } from '../data/damage.ts'
-import { setSyncState } from '../data/sync-state.ts'
+import { getSyncState, setSyncState } from '../data/sync-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { haveLongTexts, meetFields } from './adapters/synced-rows.ts'
 import { TABLE_ADAPTERS } from './adapters/table-adapters.ts'
 import { readingName } from './agreements.ts'
 import { applyRemoteBuiltins, fetchRemoteBuiltins } from './builtin-prompt-sync.ts'
-import { MIN_UUID } from './cursor.ts'
+import { isAfter, MIN_UUID, parseCursor, rowCursor } from './cursor.ts'
 import { deferRow, forgetDeferred, loadDeferred } from './deferred-rows.ts'
 import { isReconciled } from './first-reconcile.ts'
 import { fetchRemoteMemoTagKeys, reconcileMemoTags } from './memo-tag-sync.ts'
@@ -95,9 +95,10 @@ async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<void> {
   const { entity, filters, rows } = adapter
   meetFields(rows)
   const waiting = [...loadDeferred(entity).keys()].slice(0, DEFERRED_RETRY_BATCH)
-  const { sent } = run.context
-  const limit = haveLongTexts(rows) ? TEXTS_PAGE_SIZE : PULL_PAGE_SIZE
-  const remote = { ...run.context.remote, fetchPage: fetchOthersRows(run.context) }
+  const isKnown = knownRows(run.context, adapter)
+  const isLong = haveLongTexts(rows)
+  const limit = isLong ? TEXTS_PAGE_SIZE : PULL_PAGE_SIZE
+  const remote = { ...run.context.remote, fetchPage: fetchNewRows(run.context, isKnown, isLong) }
   const pages = readNews(
     { ...run, context: { ...run.context, remote } },
     {
@@ -121,7 +122,7 @@ async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<void> {
         startedAt = performance.now()
       }
       const { id } = row
-      if (typeof id !== 'string' || isOwn(row, sent)) continue
+      if (typeof id !== 'string' || isKnown(row)) continue
       const answer = await applyOne(run, adapter, row, id)
       if (answer === 'deferred') deferRow(entity, id, deferred.get(id))
       else if (deferred.has(id)) forgetDeferred(entity, id)
@@ -134,14 +135,30 @@ async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<void> {
   await retryDeferred(run, adapter, waiting)
 }
 
-const isOwn = (row: RemoteRow, sent: SyncContext['sent']) => sent.has(row.id) && sent.get(row.id) === row.updated_at
+type IsKnown = (row: RemoteRow) => boolean
 
-/** After a first upload all is new there, and only the times of what came from here have to be read. */
-function fetchOthersRows({ remote, sent }: SyncContext): SyncRemote['fetchPage'] {
+/** What came from here, and what was read before: each reading begins with the last minute of the one before. */
+function knownRows({ sent }: SyncContext, { entity, rows, listLocalVersions }: TableAdapter): IsKnown {
+  const readUntil = haveLongTexts(rows) ? parseCursor(getSyncState(`cursor:${readingName(entity)}`)) : null
+  const versions = new Map<unknown, number>(readUntil ? listLocalVersions().map((row) => [row.id, row.updatedAt]) : [])
+  return (row) => {
+    if (sent.has(row.id) && sent.get(row.id) === row.updated_at) return true
+    const place = rowCursor(row, 'updated_at')
+    return Boolean(place && !isAfter(place, readUntil)) && versions.get(row.id) === Date.parse(place?.ts ?? '')
+  }
+}
+
+/** Only the times of known rows have to be read: years of meetings may have been uploaded within a minute. */
+function fetchNewRows({ remote, sent }: SyncContext, isKnown: IsKnown, isLong: boolean): SyncRemote['fetchPage'] {
+  let isWorthIt = isLong
   return async (request) => {
-    const isWorthIt = sent.size >= request.limit
-    const page = isWorthIt ? await remote.fetchPage({ ...request, columns: 'id,updated_at' }) : undefined
-    return page?.every((row) => isOwn(row, sent)) ? page : remote.fetchPage(request)
+    if (isWorthIt || sent.size >= request.limit) {
+      const page = await remote.fetchPage({ ...request, limit: PULL_PAGE_SIZE, columns: 'id,updated_at' })
+      const firstNew = page.findIndex((row) => !isKnown(row))
+      if (firstNew !== 0) return firstNew < 0 ? page : page.slice(0, firstNew)
+      isWorthIt = false
+    }
+    return remote.fetchPage(request)
   }
 }
 

@@ -16,6 +16,7 @@ import { getMemoService } from '../records/memo-service.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { historyAdapter } from './adapters/history-adapter.ts'
 import { readRows } from './adapters/local-rows.ts'
+import { meetingsAdapter } from './adapters/meetings-adapter.ts'
 import { TABLE_ADAPTERS } from './adapters/table-adapters.ts'
 import { checkInDesktopDevice, type DeviceInfo, isDeviceRevoked } from './device-registration.ts'
 import { takeOverEarlierRows } from './earlier-versions.ts'
@@ -499,6 +500,21 @@ test('years of records that were just uploaded are not read back, but what came 
   await account.engine.pull()
   expect(entries().filter((text) => text === 'edited')).toHaveLength(1)
   apply.mockRestore()
+})
+
+test('meetings that came within a minute are not read again each time, but for one that was changed', async () => {
+  await elsewhere(`insert into meetings (id, user_id, title, status, started_at)
+    select gen_random_uuid(), '${account.userId}', 'meeting ' || i, 'completed', now() from generate_series(1, 60) i`)
+  await account.engine.pull()
+  const apply = vi.spyOn(meetingsAdapter, 'applyRemote')
+  await account.engine.pull()
+  expect(apply).not.toHaveBeenCalled()
+  await elsewhere("update meetings set title = 'renamed' where title = 'meeting 7'")
+  await account.engine.pull()
+  expect(apply).toHaveBeenCalledOnce()
+  apply.mockRestore()
+  const titles = getDatabase().select().from(meetingSessions).all()
+  expect(titles.filter(({ title }) => title === 'renamed')).toHaveLength(1)
 })
 
 test('a first download goes on where the line broke, also through what was written all at once', async () => {
