@@ -37,7 +37,7 @@ export class UnreadWords {
     this.#read = context
     if (!read || read.windowHandle !== context.windowHandle || !context.prefix.startsWith(read.prefix)) return
     // A character takes a key at least, unless it was pasted.
-    const keys = (context.inputRevision ?? 0) - (read.inputRevision ?? 0)
+    const keys = context.inputRevision - read.inputRevision
     if (context.prefix.length - read.prefix.length <= keys) this.#words.note(read)
   }
 

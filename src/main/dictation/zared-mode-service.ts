@@ -105,7 +105,7 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
       type: event.type === 'pressed' ? 'press' : 'release',
       mode: event.actionId === 'hands-free' || event.isDoublePress ? 'hands-free' : 'dictation',
       actionId: event.actionId as DictationAction,
-      holdMode: event.holdMode ?? false,
+      holdMode: event.holdMode,
       isDoublePress: event.isDoublePress,
       pressedAt: event.timestamp - event.durationMs,
     })
