@@ -56,6 +56,17 @@ test('an answer in another language is closer than what is only in the same one'
   expect(near).toBeGreaterThan(far)
 })
 
+test('a name tells more in a passage of another language', () => {
+  const range = { unrelated: 0, related: 1, canTell: true }
+  const view = { questionCentre: [0, 0], passageCentre: [0, 0], languages: [] }
+  const words = new Map(['farida', 'muss', 'machen'].map((word) => [word, 0.8]))
+  const question = { text: 'Was muss Farida noch machen?', vector: unitVector([1, 0]), words }
+  const isFound = (text: string) =>
+    isRelevant(question, { text, vector: packVector([0.3, 0.95]) }, { ...view, ranges: [range, range, range] })
+  expect(isFound('Farida is going to order the new readers for the office.')).toBe(true)
+  expect(isFound('Farida ist heute nicht da, und das Wetter ist gut.')).toBe(false)
+})
+
 test('a passage in another writing, and one for a translated question, has to be closer than others', () => {
   const range = { unrelated: 0, related: 1, canTell: true }
   const scale = { questionCentre: [0, 0], passageCentre: [0, 0], languages: [], ranges: [range, range, range] as const }

@@ -1,5 +1,5 @@
 import { isUnspaced, searchWords, tellingWords } from '../../shared/knowledge/search-words.ts'
-import { isEveryday } from '../../shared/language/text-language.ts'
+import { isEveryday, knownLanguageOf } from '../../shared/language/text-language.ts'
 import { ENGLISH_EXAMPLES, KOREAN_EXAMPLES, OTHER_EXAMPLES } from './example-texts.ts'
 import { closenessOf, type ModelScale } from './model-scale.ts'
 
@@ -8,6 +8,8 @@ const LEAST_RELEVANCE = 0.6
 /** Texts in different languages are close by chance more often, and so is one of several searches. */
 const LEAST_RELEVANCE_ACROSS_LANGUAGES = 0.7
 const RARE_WORD_WEIGHT = 0.25
+/** What a question shares with a passage in another language is most often a name. */
+const NAME_WEIGHT = 0.5
 /** "What should Oskar do?" asks for little else than a name. */
 const MOST_OF_QUESTION = 0.7
 /** Where a model can't tell, rare words must do. */
@@ -45,7 +47,9 @@ export function isRelevant(
   const closeness = closenessOf(scale, question, passage) ?? UNKNOWN_CLOSENESS
   const isForeign = shared === 0 && isUnspaced(question.text) !== isUnspaced(passage.text)
   const least = question.isTranslated || isForeign ? LEAST_RELEVANCE_ACROSS_LANGUAGES : LEAST_RELEVANCE
-  return closeness + RARE_WORD_WEIGHT * shared >= least
+  const [asked, told] = [knownLanguageOf(question.text), knownLanguageOf(passage.text)]
+  const weight = asked && told && asked !== told ? NAME_WEIGHT : RARE_WORD_WEIGHT
+  return closeness + weight * shared >= least
 }
 
 let wordsOfExamples: ReadonlySet<string>[] | undefined
