@@ -5,9 +5,10 @@ import { withTimeLimit } from '../system/time-limit.ts'
 
 /**
  * What a text would come into: a field, a spreadsheet's cell that is chosen but not open, a page without a field,
- * a terminal within a program that isn't one, or a window of our own that takes no text. Many programs don't say.
+ * a terminal within a program that isn't one, or a window of our own that takes no text. Many programs don't say, and
+ * one that stood still until now is too late to.
  */
-export type FocusedPlace = 'field' | 'terminal' | 'cell' | 'page' | 'nowhere' | 'unknown'
+export type FocusedPlace = 'field' | 'terminal' | 'cell' | 'page' | 'nowhere' | 'unknown' | 'late'
 
 /** The text may wait so long for it. In a spreadsheet that was just entered the focus has to be searched. */
 const PATIENCE_MS = 600
@@ -32,7 +33,8 @@ export async function focusedPlace(): Promise<FocusedPlace> {
   await focusedWindowCaughtUp()
   // It takes the text only now, too.
   const stoodStill = performance.now() - askedAt > STANDSTILL_MS
-  return (stoodStill && (await lookAtPlace())) || 'unknown'
+  const placeNow = stoodStill ? await lookAtPlace() : null
+  return placeNow && placeNow !== 'unknown' ? placeNow : 'late'
 }
 
 /** Null when it takes too long. */

@@ -4,7 +4,7 @@ import type { KeyboardPort } from '../system/synthetic-keys.ts'
 import { UserIsTyping } from '../system/x11-keys.ts'
 import type { ClipboardPayload, ClipboardPort } from './clipboard-snapshot.ts'
 import type { FieldEdit, FieldEditor } from './field-editor.ts'
-import type { FocusedPlace } from './focused-place.ts'
+import { type FocusedPlace, focusedPlace, setFieldReader } from './focused-place.ts'
 import { TextInsertService } from './text-insert-service.ts'
 
 type Formats = Record<string, string | null>
@@ -240,6 +240,7 @@ test('a text that a busy page may not have taken stays on the clipboard, and is 
 test('what is selected is there for the paste, also for the next one after a key came into the first', async () => {
   const pastedOver: boolean[] = []
   const paste = async () => {
+    world.catchUp()
     if (pastedOver.push(isSelected) === 1) throw new UserIsTyping()
   }
   const { service, world, contents } = setUp({ 'text/plain': 'mine' }, { paste })
@@ -260,6 +261,9 @@ test('what is selected is there for the paste, also for the next one after a key
     if (isGivenUp) isSelected = true
   }
   world.editor = { noteSelection, restoreSelection, shows: async () => true } as unknown as FieldEditor
+  // It says too late what it is.
+  setFieldReader(() => new Promise(() => {}))
+  world.place = await focusedPlace()
   await service.insertText('new')
   expect(pastedOver).toEqual([true, true])
 })
