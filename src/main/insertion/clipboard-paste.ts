@@ -84,8 +84,11 @@ export async function pasteText(
     }
     // Still, where a key came in between and the next paste is to take its place; or already, by a quick user.
     const isSelected = await editor?.noteSelection()
+    const takenOver = ports.followTakeover(source)
     if (await applyClipboardRestore(clipboard, plan)) onGivenBack()
     else log.warn('Clipboard snapshot is not restorable; left as is')
+    // Or it would fall into the next paste.
+    await takenOver()
     if (isSelected) await restoreSelection()
   }
   let watch: PasteWatch | null = null

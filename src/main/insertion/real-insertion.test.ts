@@ -187,7 +187,7 @@ describe('into a text field', () => {
     await until('its clipboard', async () => (await copied().catch(() => '')) === 'of another program' || undefined)
   })
 
-  test('pastes beside a clipboard manager that takes each copy over', { retry: 2 }, async () => {
+  test('pastes beside a clipboard manager that takes each copy over', async () => {
     const manager = spawn(process.execPath, ['--input-type=module', '-e', CLIPBOARD_MANAGER], { stdio: 'ignore' })
     onTestFinished(async () => void (await end(manager)))
     const owner = () => askX11Display()?.ownerOf('CLIPBOARD')
