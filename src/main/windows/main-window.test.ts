@@ -1,6 +1,6 @@
 import { app, type BrowserWindow, session } from 'electron'
 import { afterEach, beforeEach, expect, test, vi } from 'vitest'
-import { callNamesOn, callsOf, crashPage, resetDesktop, setDisplays } from '../../../desktop-stand-in/steering.ts'
+import { callNamesOn, callsOf, crashPage, resetDesktop, setDisplays, tell } from '../../../desktop-stand-in/steering.ts'
 import { getMainWindow } from '../ipc/main-window-reference.ts'
 import { configSet, initInMemoryConfig } from '../settings/config-service.ts'
 import { hasTray, onTrayAsked, setIsQuitting } from '../system/run-state.ts'
@@ -83,6 +83,19 @@ test('closing hides it to the tray, or quits where the user wants that', async (
   configSet('closeToTray', false)
   window.close()
   expect(callsOf('app.quit')).toHaveLength(1)
+})
+
+test('the title bar’s buttons work the window before any service is there, for no foreign frame', async () => {
+  const window = createMainWindow()
+  tell('window:maximize', undefined, { url: 'https://evil.example/' })
+  expect(window.isMaximized()).toBe(false)
+  tell('window:maximize')
+  expect(window.isMaximized()).toBe(true)
+  tell('window:maximize')
+  expect(window.isMaximized()).toBe(false)
+  tell('window:close')
+  await hasTray()
+  expect(window.isVisible()).toBe(false)
 })
 
 test('a page that crashed comes back by itself, and after a second crash when the window is asked for', async () => {

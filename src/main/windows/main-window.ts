@@ -3,6 +3,7 @@ import { app, BrowserWindow, Menu, nativeTheme, screen, session } from 'electron
 import { WINDOW_SIZE } from '../../shared/constants.ts'
 import { resolvePopupThemeKey } from '../../shared/theme/popup-theme.ts'
 import { RAW } from '../../shared/theme/tokens.ts'
+import { listen } from '../ipc/handle.ts'
 import { getMainWindow, setMainWindow } from '../ipc/main-window-reference.ts'
 import { bridgeScriptPath, loadWindowPage } from '../ipc/window-pages.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
@@ -79,6 +80,7 @@ export function createMainWindow(): BrowserWindow {
     // Its title bar has gone with it, so that a visible window would stay blank and in the way.
     setImmediate(() => recoverPopupRenderer(window, 'main-window', reason))
   })
+  followButtons(window)
   keepDrafts(window)
   hardenWindowContents(window)
   window.webContents.once('did-navigate', () => found.resolve())
@@ -147,6 +149,18 @@ function windowOptions(show: boolean): Electron.BrowserWindowConstructorOptions 
       sandbox: false,
     },
   }
+}
+
+/** From its first picture on, which is there before the services. */
+function followButtons(window: BrowserWindow) {
+  const deafen = [
+    listen('window:minimize', () => window.minimize()),
+    listen('window:maximize', () => (window.isMaximized() ? window.unmaximize() : window.maximize())),
+    listen('window:close', () => window.close()),
+  ]
+  window.on('closed', () => {
+    for (const end of deafen) end()
+  })
 }
 
 /** Not at each step of a drag. */

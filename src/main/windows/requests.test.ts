@@ -1,11 +1,8 @@
 import { pathToFileURL } from 'node:url'
 import { app } from 'electron'
 import { beforeAll, beforeEach, expect, test } from 'vitest'
-import { callsOf, request, resetDesktop, tell } from '../../../desktop-stand-in/steering.ts'
-import { getMainWindow } from '../ipc/main-window-reference.ts'
+import { callsOf, request, resetDesktop } from '../../../desktop-stand-in/steering.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
-import { hasTray } from '../system/run-state.ts'
-import { createMainWindow } from './main-window.ts'
 import { registerWindowHandlers } from './requests.ts'
 
 beforeAll(() => initInMemoryConfig())
@@ -32,18 +29,4 @@ test.each([
     expect(answer).toEqual({ success: false, error: { code: 802, message: outcome } })
     expect(callsOf('shell.openExternal')).toEqual([])
   }
-})
-
-test('the title bar’s buttons work the window, for no foreign frame', async () => {
-  expect(await request('window:isMaximized')).toEqual({ success: true, data: false })
-  createMainWindow()
-  tell('window:maximize', undefined, { url: 'https://evil.example/' })
-  expect(await request('window:isMaximized')).toEqual({ success: true, data: false })
-  tell('window:maximize')
-  expect(await request('window:isMaximized')).toEqual({ success: true, data: true })
-  tell('window:maximize')
-  expect(await request('window:isMaximized')).toEqual({ success: true, data: false })
-  tell('window:close')
-  await hasTray()
-  expect(getMainWindow()?.isVisible()).toBe(false)
 })

@@ -6,13 +6,6 @@ import { hideResultPopup } from './result-popup.ts'
 import { openExternalSafe } from './web-contents-hardening.ts'
 
 export function registerWindowHandlers(): void {
-  listen('window:minimize', () => getMainWindow()?.minimize())
-  listen('window:maximize', () => {
-    const window = getMainWindow()
-    if (window?.isMaximized()) window.unmaximize()
-    else window?.maximize()
-  })
-  listen('window:close', () => getMainWindow()?.close())
   listen('window:quit', () => app.quit())
   listen('window:hideResultPopup', () => hideResultPopup())
   handle('window:isMaximized', () => getMainWindow()?.isMaximized() ?? false)
