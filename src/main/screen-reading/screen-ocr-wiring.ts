@@ -15,6 +15,7 @@ import { getTTSPlaybackService } from '../speech-output/tts-playback-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { showResultPopup } from '../windows/result-popup.ts'
+import { followDisplays } from '../windows/screen-geometry.ts'
 import {
   onScreenOcrOverlayLost,
   peekScreenOcrOverlayWindow,
@@ -82,7 +83,7 @@ export function initScreenOcr(): () => Promise<void> {
     onPlainEscape(() => service.abandonStart()),
     // A window without its page, or without its display, would only cover what is below it.
     onScreenOcrOverlayLost(() => service.close()),
-    onDisplaysChanged(() => {
+    followDisplays(() => {
       const { displayBounds } = service
       if (displayBounds && !isDisplay(displayBounds)) service.close()
     }),
@@ -118,15 +119,6 @@ function isDisplay({ x, y, width, height }: Rectangle): boolean {
   return screen
     .getAllDisplays()
     .some(({ bounds }) => bounds.x === x && bounds.y === y && bounds.width === width && bounds.height === height)
-}
-
-function onDisplaysChanged(listener: () => void): () => void {
-  screen.on('display-removed', listener)
-  screen.on('display-metrics-changed', listener)
-  return () => {
-    screen.removeListener('display-removed', listener)
-    screen.removeListener('display-metrics-changed', listener)
-  }
 }
 
 /**

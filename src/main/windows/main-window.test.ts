@@ -38,13 +38,15 @@ test('fits a small work area and stays on top for a second', async () => {
   expect(window.isAlwaysOnTop()).toBe(false)
 })
 
-test('comes back within reach when its monitor went while it was hidden', () => {
-  setDisplays({ width: 1600, height: 900, workArea: { x: 0, y: 0, width: 1600, height: 900 } })
+test('fits the monitor that is left when its own goes, also while it is hidden', () => {
+  const laptop = { id: 1, width: 1400, height: 900, workArea: { x: 0, y: 30, width: 1400, height: 870 } }
+  setDisplays(laptop, { id: 2, x: 1400, y: 0, width: 1920, height: 1080 })
   const window = createMainWindow()
+  window.setBounds({ x: 1410, y: 10, width: 1880, height: 1040 })
   window.hide()
-  window.setPosition(1700, 50)
-  showMainWindow()
-  expect(window.getBounds().x).toBeLessThanOrEqual(1600 - 1104)
+  setDisplays(laptop)
+  vi.advanceTimersByTime(200)
+  expect(window.getBounds()).toEqual(laptop.workArea)
 })
 
 test('launched at login it shows itself without taking the focus', async () => {

@@ -12,7 +12,7 @@ import { getAppIconPath } from '../system/paths.ts'
 import { getIsQuitting, hasTray, launchedAtLogin, setIsQuitting } from '../system/run-state.ts'
 import { installApplicationMenu } from './application-menu.ts'
 import { recoverPopupRenderer } from './popup-window-factory.ts'
-import { isWithinReach } from './screen-geometry.ts'
+import { followDisplays, keepInSight } from './screen-geometry.ts'
 import { hardenWindowContents } from './web-contents-hardening.ts'
 
 /** A new window stays above all others this long, so that it isn't lost behind them. */
@@ -81,6 +81,7 @@ export function createMainWindow(): BrowserWindow {
     setImmediate(() => recoverPopupRenderer(window, 'main-window', reason))
   })
   followButtons(window)
+  followMonitors(window)
   keepDrafts(window)
   hardenWindowContents(window)
   window.webContents.once('did-navigate', () => found.resolve())
@@ -111,8 +112,6 @@ export function showMainWindow(): BrowserWindow | null {
     window.webContents.reload()
   }
   if (window.isMinimized()) window.restore()
-  // Systems move windows off a monitor that goes, but no hidden ones.
-  if (!window.isMaximized() && !isWithinReach(window.getNormalBounds())) window.center()
   window.show()
   window.focus()
   return window
@@ -160,6 +159,34 @@ function followButtons(window: BrowserWindow) {
   ]
   window.on('closed', () => {
     for (const end of deafen) end()
+  })
+}
+
+/** Until then the system moves it too. */
+const PLACE_SETTLES_MS = 200
+
+/** Systems move windows off a monitor that goes, but no hidden ones, and leave their buttons outside of a smaller one. */
+function followMonitors(window: BrowserWindow) {
+  let isDue = false
+  const fit = () => {
+    if (!isDue || window.isMaximized() || window.isMinimized() || window.isFullScreen()) return
+    isDue = false
+    keepInSight(window)
+  }
+  let timer: NodeJS.Timeout | undefined
+  const fitSoon = () => {
+    clearTimeout(timer)
+    timer = setTimeout(fit, PLACE_SETTLES_MS)
+  }
+  const leaveDisplays = followDisplays(() => {
+    isDue = true
+    fitSoon()
+  })
+  window.on('restore', fitSoon)
+  window.on('unmaximize', fitSoon)
+  window.on('closed', () => {
+    leaveDisplays()
+    clearTimeout(timer)
   })
 }
 

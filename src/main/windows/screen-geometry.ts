@@ -1,7 +1,8 @@
-import { type Screen, screen } from 'electron'
+import { type BrowserWindow, type Screen, screen } from 'electron'
 import {
   asDipPoint,
   asDipRect,
+  clampInto,
   type DipPoint,
   type Point,
   type Rectangle,
@@ -48,6 +49,23 @@ function withoutFontScale({ x, y, width, height }: Rectangle, scale: number): Re
 /** Takes a place as the global hook tells it. */
 export function pointerToDip({ x, y }: Point): DipPoint {
   return asDipPoint(process.platform === 'darwin' ? { x, y } : screen.screenToDipPoint({ x, y }))
+}
+
+const DISPLAY_CHANGES = ['display-added', 'display-removed', 'display-metrics-changed'] as const
+
+export function followDisplays(listener: () => void): () => void {
+  for (const change of DISPLAY_CHANGES) screen.on(change as 'display-removed', listener)
+  return () => {
+    for (const change of DISPLAY_CHANGES) screen.removeListener(change as 'display-removed', listener)
+  }
+}
+
+/** The monitor that it was on may have become smaller, or be gone. */
+export function keepInSight(window: BrowserWindow): void {
+  const bounds = window.getBounds()
+  const { workArea } = screen.getDisplayMatching(bounds)
+  const size = { width: Math.min(bounds.width, workArea.width), height: Math.min(bounds.height, workArea.height) }
+  window.setBounds(inWholePixels({ ...size, ...clampInto(bounds, size, workArea) }))
 }
 
 const GRIP_BELOW_TOP = 20
