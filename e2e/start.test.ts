@@ -50,7 +50,7 @@ test('nothing on the first page jumps before it is known that the local AI is of
   }
   await isOff()
   const moved = await main.evaluate(`new Promise((resolve) => {
-    const nodesOf = (entry) => entry.sources.map(({ node }) => node?.parentElement?.closest('main') && node.textContent)
+    const nodesOf = (entry) => entry.sources.map(({ node }) => node?.parentElement?.closest('main, nav') && node.textContent)
     new PerformanceObserver((list) => resolve(list.getEntries().flatMap(nodesOf).filter(Boolean)))
       .observe({ type: 'layout-shift', buffered: true })
     setTimeout(resolve, 1000, [])

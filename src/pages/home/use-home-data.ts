@@ -39,6 +39,8 @@ export function expectLocalAi(wasOff: boolean): void {
   localAiWasOff = wasOff
 }
 
+export const wasLocalAiOff = () => localAiWasOff
+
 /**
  * What the home page shows, always from its latest load. An answer that a newer load or a state
  * event has overtaken is dropped, since it left the main process earlier.

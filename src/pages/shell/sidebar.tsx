@@ -14,6 +14,7 @@ import {
 import { type ReactNode, useEffect, useState } from 'react'
 import type { TextKey } from '../../shared/texts/text-key.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
+import { wasLocalAiOff } from '../home/use-home-data.ts'
 import { useAppNavigation } from '../navigation/navigation.tsx'
 import { type AppRoute, PRIMARY_ROUTES, TOOL_ROUTES } from '../navigation/routes.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -94,13 +95,7 @@ export function AppSidebar({ onOpenSupport, onOpenOllamaGuide }: AppSidebarProps
           </LinkButton>
         </div>
       )}
-      <NavButton
-        active={false}
-        icon={<IconHeadphones size={18} stroke={1.75} />}
-        label={t('nav.support')}
-        onClick={onOpenSupport}
-      />
-      {entry('settings')}
+      {/* Above the others, which it would else push under the pointer as soon as it is known. */}
       {!hasTray && (
         <NavButton
           active={false}
@@ -109,6 +104,13 @@ export function AppSidebar({ onOpenSupport, onOpenOllamaGuide }: AppSidebarProps
           onClick={() => desktopApi.window.quit()}
         />
       )}
+      <NavButton
+        active={false}
+        icon={<IconHeadphones size={18} stroke={1.75} />}
+        label={t('nav.support')}
+        onClick={onOpenSupport}
+      />
+      {entry('settings')}
       <StatusLine onOpenGuide={onOpenOllamaGuide} />
     </nav>
   )
@@ -155,16 +157,17 @@ function StatusLine({ onOpenGuide }: { onOpenGuide: () => void }) {
   const connection = useModelServerStatus()
   // While it works, the server counts as "connecting".
   const isOff = connection === 'disconnected'
+  const keepsPlace = connection === null && wasLocalAiOff()
   return (
     <div role="status" className={classes.statusLine}>
       <Led color={connection === null ? 'off' : isOff ? 'orange' : 'green'} size={7} />
-      {connection === null && t('shell.localAi.checking')}
+      {connection === null && <span data-over={keepsPlace || undefined}>{t('shell.localAi.checking')}</span>}
       {connection !== null && !isOff && t('shell.localAi.connected')}
-      {isOff && (
-        <>
+      {(isOff || keepsPlace) && (
+        <span style={{ display: 'contents', visibility: isOff ? undefined : 'hidden' }}>
           {t('shell.localAi.offline')}
           <LinkButton onClick={onOpenGuide}>{t('shell.localAi.setup')}</LinkButton>
-        </>
+        </span>
       )}
     </div>
   )
