@@ -135,7 +135,7 @@ export const KOREAN_EXAMPLES: readonly Example[] = [
   },
 ]
 
-/** For the models that put all texts of one language close together. */
+/** Two of each language, for the models that put all texts of one close together. */
 export const OTHER_EXAMPLES: readonly Example[] = [
   {
     question: 'Welche Reifen brauche ich im Winter auf der Passstraße?',

@@ -1,5 +1,4 @@
 import { isUnspaced } from '../../shared/knowledge/search-words.ts'
-import { textLanguageOf } from '../../shared/language/text-language.ts'
 import type { EmbeddedKind } from './embeddings.ts'
 import { ENGLISH_EXAMPLES, type Example, KOREAN_EXAMPLES, OTHER_EXAMPLES } from './example-texts.ts'
 import { unitVector } from './vectors.ts'
@@ -37,7 +36,6 @@ interface ComparedText {
 type EmbedAll = (texts: string[], kind: EmbeddedKind) => Promise<number[][]>
 
 interface Pair {
-  language: string
   question: Float32Array
   passage: Float32Array
 }
@@ -49,7 +47,6 @@ export async function measureScale(embedAll: EmbedAll): Promise<ModelScale> {
     const questionVectors = await embedAll(questions, 'question')
     const passageVectors = await embedAll(passages, 'passage')
     return questionVectors.map((question, index) => ({
-      language: textLanguageOf(passages[index] ?? ''),
       question: unitVector(question),
       passage: unitVector(passageVectors[index] ?? []),
     }))
@@ -61,17 +58,18 @@ export async function measureScale(embedAll: EmbedAll): Promise<ModelScale> {
   const all = [...english, ...korean, ...others]
   const questionCentre = centreOf(all.map(({ question }) => question))
   const passageCentre = centreOf(all.map(({ passage }) => passage))
-  const ofLanguages = [...Map.groupBy(all, ({ language }) => language).values()].map((pairs) =>
+  const byLanguage = [english, korean, ...Map.groupBy(others, (_, index) => Math.floor(index / 2)).values()]
+  const ofLanguages = byLanguage.map((pairs) =>
     centreOf(pairs.flatMap(({ question, passage }) => [from(questionCentre, question), from(passageCentre, passage)])),
   )
   const view = { questionCentre, passageCentre, languages: directionsOf(ofLanguages) }
-  const likenesses = (asking: Pair[], answering: Pair[]) => {
-    const passages = answering.map(({ passage }) => matterOfPassage(view, passage))
-    return asking.map(({ question }) => {
-      const matter = matterOfQuestion(view, question)
-      return passages.map((passage) => productOf(matter, passage))
-    })
-  }
+  const matterOf = ({ question, passage }: Pair): Pair => ({
+    question: matterOfQuestion(view, question),
+    passage: matterOfPassage(view, passage),
+  })
+  const [inEnglish, inKorean] = [english.map(matterOf), korean.map(matterOf)]
+  const likenesses = (asking: Pair[], answering: Pair[]) =>
+    asking.map(({ question }) => answering.map(({ passage }) => productOf(question, passage)))
   const rangeOf = (...tables: number[][][]): Range => {
     const related = tables.flatMap((table) => table.map((row, index) => row[index] as number))
     const unrelated = tables.flatMap((table) => table.flatMap((row, index) => row.toSpliced(index, 1)))
@@ -84,9 +82,9 @@ export async function measureScale(embedAll: EmbedAll): Promise<ModelScale> {
   return {
     ...view,
     ranges: [
-      rangeOf(likenesses(english, english)),
-      rangeOf(likenesses(english, korean), likenesses(korean, english)),
-      rangeOf(likenesses(korean, korean)),
+      rangeOf(likenesses(inEnglish, inEnglish)),
+      rangeOf(likenesses(inEnglish, inKorean), likenesses(inKorean, inEnglish)),
+      rangeOf(likenesses(inKorean, inKorean)),
     ],
   }
 }
@@ -120,14 +118,18 @@ function matterOfPassage({ passageCentre, languages }: View, vector: ArrayLike<n
   return unitVector(without(languages, from(passageCentre, vector)))
 }
 
-const from = (centre: readonly number[], vector: ArrayLike<number>) =>
-  centre.map((value, index) => (vector[index] as number) - value)
+const from = (centre: readonly number[], vector: ArrayLike<number>) => less(vector, 1, centre)
 
-function without(directions: readonly number[][], vector: number[]): number[] {
-  return directions.reduce((left, direction) => {
-    const share = productOf(left, direction)
-    return left.map((value, index) => value - share * (direction[index] as number))
-  }, vector)
+function without(directions: readonly number[][], vector: ArrayLike<number>): ArrayLike<number> {
+  return directions.reduce((left, direction) => less(left, productOf(left, direction), direction), vector)
+}
+
+function less(vector: ArrayLike<number>, share: number, other: readonly number[]): Float32Array {
+  const left = new Float32Array(vector)
+  for (let index = 0; index < left.length; index++) {
+    left[index] = (left[index] as number) - share * (other[index] as number)
+  }
+  return left
 }
 
 /** At right angles to each other, and of length 1. */
@@ -135,7 +137,7 @@ function directionsOf(vectors: readonly number[][]): number[][] {
   const directions: number[][] = []
   for (const vector of vectors) {
     const left = without(directions, vector)
-    if (Math.hypot(...left) > SHORTEST_DIRECTION) directions.push([...unitVector(left)])
+    if (Math.sqrt(productOf(left, left)) > SHORTEST_DIRECTION) directions.push([...unitVector(left)])
   }
   return directions
 }

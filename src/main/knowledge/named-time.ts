@@ -51,6 +51,9 @@ const OTHER_NAMES: readonly (readonly [said: RegExp, name: string])[] = [
   ),
 ]
 
+const BEFORE_COUNT = 'vor|hace|há|faz|il y a'
+const AFTER_COUNT = 'ago|atrás|назад|전|前|ก่อน|ที่แล้ว|ที่ผ่านมา|trước'
+const MAY_COUNT = new RegExp(`${BEFORE_COUNT}|${AFTER_COUNT}`)
 /** "Three days ago" in all languages. */
 const COUNTED_TIMES = (
   [
@@ -60,8 +63,8 @@ const COUNTED_TIMES = (
     ['day', 'days?|tag(?:en)?|jours?|d[ií]as?|д(?:ень|ня|ней)|일|日|天|วัน|ngày'],
   ] as const
 ).map(([unit, names]) => {
-  const before = `(?<!\\p{L})(?:vor|hace|há|faz|il y a) \\S+ (?:${names})(?!\\p{L})`
-  const after = `(?<![\\p{L}\\p{M}\\d]|thứ )[\\p{L}\\p{M}\\d]*\\s?(?:${names})\\s?(?:ago|atrás|назад|전|前|ก่อน|ที่แล้ว|ที่ผ่านมา|trước)`
+  const before = `(?<!\\p{L})(?:${BEFORE_COUNT}) \\S+ (?:${names})(?!\\p{L})`
+  const after = `(?<![\\p{L}\\p{M}\\d]|thứ )[\\p{L}\\p{M}\\d]*\\s?(?:${names})\\s?(?:${AFTER_COUNT})`
   return [unit, new RegExp(`${before}|${after}`, 'u')] as const
 })
 const ONE = /(?<!\p{L})(?:an?|eine[mr]?|une?|una|uma?|день|неделю|месяц|год)(?!\p{L})/u
@@ -99,9 +102,10 @@ export function datesMeantBy(question: string, now = new Date()): string[] {
 }
 
 function findCountedTime(text: string): Pick<NamedTime, 'unit' | 'distance'> | undefined {
-  for (const [unit, pattern] of COUNTED_TIMES) {
-    const [words = ''] = pattern.exec(text) ?? []
-    const count = numbersSaid(words)[0] ?? Number(ONE.test(words))
+  // The others take long at first.
+  for (const [unit, pattern] of MAY_COUNT.test(text) ? COUNTED_TIMES : []) {
+    const [words] = pattern.exec(text) ?? []
+    const count = words && (numbersSaid(words)[0] ?? Number(ONE.test(words)))
     if (count) return { unit, distance: -count }
   }
 }

@@ -22,8 +22,13 @@ export function decodeFloat32Buffer(blob: Buffer | null, json: string): Float32A
 
 /** Of the same direction and of length 1. */
 export function unitVector(vector: ArrayLike<number>): Float32Array {
-  const length = Math.hypot(...Array.from(vector))
-  return Float32Array.from(vector, (value) => (length === 0 ? 0 : value / length))
+  let squares = 0
+  for (let index = 0; index < vector.length; index++) squares += (vector[index] as number) ** 2
+  const length = Math.sqrt(squares) || 1
+  const unit = new Float32Array(vector)
+  // Many times as fast as with a function for each value.
+  for (let index = 0; index < unit.length; index++) unit[index] = (unit[index] as number) / length
+  return unit
 }
 
 function decodeJson(json: string): Float32Array | undefined {
