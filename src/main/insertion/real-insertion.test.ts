@@ -63,6 +63,26 @@ const CLIPBOARD_MANAGER = `
   }
 `
 
+/** Presses keys over two connections while a thread opens others. */
+const PRESSES_BESIDE_THREAD = `
+  const { Worker } = await import('node:worker_threads')
+  const { openX11Keyboard } = await import('./src/main/system/x11-keyboard.ts')
+  const keyboards = [openX11Keyboard(), openX11Keyboard()]
+  const thread = new Worker(\`
+    import koffi from 'koffi'
+    import { parentPort } from 'node:worker_threads'
+    const x11 = koffi.load('libX11.so.6')
+    const [open, close] = [x11.func('void *XOpenDisplay(void *)'), x11.func('int XCloseDisplay(void *)')]
+    parentPort.postMessage('ready')
+    while (true) close(open(null))
+  \`, { eval: true })
+  await new Promise((resolve) => thread.once('message', resolve))
+  for (let round = 0; round < 500; round += 1) {
+    for (const keyboard of keyboards) keyboard.undisturbed(() => keyboard.press(${SHIFT}))
+  }
+  process.exit()
+`
+
 beforeAll(async () => {
   process.env.DISPLAY = await openLastingDisplay({ windowManager: true })
   // Answers for windows that vanish while they paste.
@@ -442,6 +462,11 @@ test('keeps what is typed at the moment of a replacement behind it, in an editor
   await Promise.all([end(hands), end(editor)])
   rmSync(folder, { recursive: true })
   expect(saved).toBe('the x'.repeat(rounds))
+})
+
+test('never freezes the display while another thread opens a connection to it', async () => {
+  const values = ['--import', './desktop-stand-in/register.ts', '--input-type=module', '-e', PRESSES_BESIDE_THREAD]
+  await run(process.execPath, values, { timeout: 20_000 })
 })
 
 test('fails when the application never takes the text, and gives the clipboard back', async () => {

@@ -21,9 +21,11 @@ export function openX11Keyboard() {
   const x11 = foreign.load('libX11.so.6')
   const display: unknown = x11.func('void *XOpenDisplay(const char *name)')(null)
   if (!display) return null
-  const fakeKey = foreign
-    .load('libXtst.so.6')
-    .func('int XTestFakeKeyEvent(void *display, unsigned int key, int down, unsigned long delay)')
+  const test = foreign.load('libXtst.so.6')
+  const fakeKey = test.func('int XTestFakeKeyEvent(void *display, unsigned int key, int down, unsigned long delay)')
+  const askForKeys = test.func(
+    'int XTestQueryExtension(void *display, _Out_ int *event, _Out_ int *error, _Out_ int *major, _Out_ int *minor)',
+  )
   const synchronise = x11.func('int XSync(void *display, int discard)')
   const getMapping = x11.func(
     'void *XGetKeyboardMapping(void *display, unsigned char first, int count, _Out_ int *width)',
@@ -102,6 +104,9 @@ export function openX11Keyboard() {
      * It must ask nothing over another connection, which would wait for ever.
      */
     undisturbed<Result>(work: () => Result): Result {
+      // The first key after those of another connection takes a lock, which a thread that opens one keeps until the
+      // display answers it. Asked now, no key has to wait for that.
+      askForKeys(display, [0], [0], [0], [0])
       holdOthers(display)
       // They swallow keys that are let go at once or pressed twice, and two keys at once switch sticky keys off.
       changeAids(display, PROGRAMS_KEYBOARD, AIDS_FOR_HANDS, 0)
