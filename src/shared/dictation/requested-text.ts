@@ -32,7 +32,7 @@ export function requestedText(request: Request, answer: string): string | null {
   const isRetold = result !== undefined && result !== 'document'
   const isWrong =
     !text ||
-    isEcho(request, text) ||
+    isEcho(request, whole) ||
     isRefusal(source, isRetold ? (text.split('\n')[0] ?? '').slice(0, 400) : text, order, result) ||
     (languages.length > 0 && text.length >= SHORTEST_KNOWN && isInOtherLanguage(text, languages)) ||
     isInvented(source, text, result) ||
