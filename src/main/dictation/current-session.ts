@@ -87,6 +87,13 @@ export class CurrentSession {
     this.#events.emit('session-started', { session: this.#session })
   }
 
+  /** Nothing of what comes into a password field: a program that is killed would leave it behind. */
+  async save(run: SessionRun, audio: Uint8Array): Promise<string | null> {
+    if (!(await this.#ports.output.isSecret())) return this.#ports.recordings.save(run.id, audio)
+    if (this.#run === run) this.parts?.draft.discard()
+    return null
+  }
+
   /** Answers whether the text is to be inserted now. */
   async complete(run: SessionRun, session: ZaredSession, finalText: string): Promise<boolean> {
     // Saved before anyone hears of the completion, so that a record never names a missing recording.
@@ -171,7 +178,7 @@ export class CurrentSession {
     const saved = run.savedRecording
     run.savedRecording = null
     try {
-      const audioPath = (await saved) ?? (await this.#ports.recordings.save(run.id, audio))
+      const audioPath = (await saved) ?? (await this.save(run, audio))
       await this.#ports.keepFailedDictation({ session, errorCode, audioPath })
     } catch (thrown) {
       log.error(`A failed dictation could not be kept: ${causeOf(thrown)}`)

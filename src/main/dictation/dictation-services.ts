@@ -44,12 +44,13 @@ const dictationText: DictationText = {
 
 function createPorts(): DictationPorts {
   const screen = getScreenContextService()
+  const isSecret = async () => configGet('autoInsert') && (await isPasswordFocused())
   return {
     speech: getSTTManager(),
     keys: getKeyBindingService(),
     capture: getAudioCaptureService(),
     recordings: notingRecordings(createFsRecordingStore()),
-    draftOf: (sessionId) => new RecordingDraft(sessionId),
+    draftOf: (sessionId) => new RecordingDraft(sessionId, isSecret),
     text: dictationText,
     language: dictationLanguage,
     screen: {
@@ -60,7 +61,7 @@ function createPorts(): DictationPorts {
     },
     output: {
       isAutomatic: () => configGet('autoInsert'),
-      isSecret: async () => configGet('autoInsert') && (await isPasswordFocused()),
+      isSecret,
       async insert(text) {
         let joined = text
         await getTextInsertService().insertText(text, configGet('insertMethod'), {

@@ -25,12 +25,19 @@ test('a recording whose program was killed becomes a failed record at the next s
   expect(getHistoryService().getAll().entries).toMatchObject([{ status: 'error', audioLocalPath: path }])
 })
 
-test('a long dictation whose program was killed while it was spoken is in the records, a cancelled one is not', () => {
+test('a long dictation whose program was killed while it was spoken is in the records, a cancelled or secret one is not', async () => {
   const audio = new RecordedAudio()
-  const drafts = ['killed', 'cancelled'].map((id) => new RecordingDraft(id))
-  for (let second = 1; second <= 40; second++) {
+  let second = 1
+  const intoPasswordFieldAt = (begin: number) => async () => second >= begin
+  const drafts = [
+    new RecordingDraft('killed', intoPasswordFieldAt(99)),
+    new RecordingDraft('cancelled', intoPasswordFieldAt(99)),
+    new RecordingDraft('secret', intoPasswordFieldAt(1)),
+    new RecordingDraft('secret in the end', intoPasswordFieldAt(30)),
+  ]
+  for (; second <= 40; second++) {
     audio.append(new Uint8Array(32_000).fill(second))
-    for (const draft of drafts) draft.follow(audio)
+    for (const draft of drafts) await draft.follow(audio)
   }
   drafts[1]?.discard()
   keepInterruptedDictations()

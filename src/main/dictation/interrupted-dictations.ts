@@ -41,27 +41,42 @@ function note(sessionId: string): void {
 /** Writes a long dictation down while it is spoken: a program that is killed would else take minutes of it along. */
 export class RecordingDraft {
   readonly #sessionId: string
+  readonly #isSecret: () => Promise<boolean>
   #file: DiskWavAudioSink | undefined
-  #isRefused = false
+  #isAsking = false
+  #isOver = false
 
-  constructor(sessionId: string) {
+  constructor(sessionId: string, isSecret: () => Promise<boolean>) {
     this.#sessionId = sessionId
+    this.#isSecret = isSecret
   }
 
-  follow(audio: Pick<RecordedAudio, 'bytes' | 'tail'>): void {
+  async follow(audio: Pick<RecordedAudio, 'bytes' | 'tail'>): Promise<void> {
+    if (this.#isAsking || !this.#lacks(audio)) return
+    this.#isAsking = true
+    if (await this.#isSecret()) this.discard()
+    this.#isAsking = false
+    if (this.#lacks(audio)) this.#write(audio)
+  }
+
+  #lacks({ bytes }: Pick<RecordedAudio, 'bytes'>): boolean {
+    return !this.#isOver && bytes >= Math.max(LONG_BYTES, (this.#file?.pcmByteLength ?? 0) + PORTION_BYTES)
+  }
+
+  #write(audio: Pick<RecordedAudio, 'bytes' | 'tail'>): void {
     const written = this.#file?.pcmByteLength ?? 0
-    if (this.#isRefused || audio.bytes < LONG_BYTES || audio.bytes < written + PORTION_BYTES) return
     try {
       if (!this.#file) note(this.#sessionId)
       this.#file ??= new DiskWavAudioSink(recordingPath(this.#sessionId))
       this.#file.write(audio.tail(audio.bytes - written), written)
     } catch (thrown) {
-      this.#isRefused = true
+      this.#isOver = true
       log.warn(`A long dictation is not written down on the way: ${causeOf(thrown)}`)
     }
   }
 
   discard(): void {
+    this.#isOver = true
     this.#file?.discard()
   }
 }

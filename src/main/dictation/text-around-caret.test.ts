@@ -1,10 +1,20 @@
 import { expect, test, vi } from 'vitest'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import type { TypedAround } from '../system/typing-gap.ts'
-import { noteWritten, readTextAhead, textAroundCaret } from './text-around-caret.ts'
+import {
+  isPasswordFocused,
+  noteWritten,
+  readTextAhead,
+  textAroundCaret,
+  wasPasswordField,
+} from './text-around-caret.ts'
 
 const service = vi.hoisted(() => ({ isRunning: true, inputRevision: 1, readField: vi.fn<() => Promise<unknown>>() }))
 vi.mock('../typing/input-telemetry-service.ts', () => ({ getInputTelemetryService: () => service }))
+const focus = vi.hoisted(() => ({ isPassword: false }))
+vi.mock('../screen-context/uia-context-service.ts', () => ({
+  getUiaContextService: () => ({ getSnapshot: async () => focus }),
+}))
 
 const before = async (typedLast: TypedAround['typedLast'] = null) => (await textAroundCaret({ typedLast })).before
 
@@ -42,4 +52,13 @@ test('a blank or a new line that was typed last stands there, also where a busy 
   expect(await before(' ')).toBe('Next ')
   service.readField.mockResolvedValue({ ...field, caretOffset: 9, prefix: 'Hi,\nnext.', fullText: 'Hi,\nnext.' })
   expect(await before('\n')).toBe('Hi,\nnext.\n')
+})
+
+test('a password field is known also where nothing of what is typed may be read', async () => {
+  service.readField.mockResolvedValue(null)
+  for (const isPassword of [true, false]) {
+    focus.isPassword = isPassword
+    await before()
+    expect([await isPasswordFocused(), wasPasswordField()]).toEqual([isPassword, isPassword])
+  }
 })

@@ -2,6 +2,7 @@ import { BrowserWindow } from 'electron'
 import type { TextAround } from '../../shared/dictation/joined-text.ts'
 import { isTerminalOrDeveloperSurface } from '../../shared/typing/applications.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
+import { getUiaContextService } from '../screen-context/uia-context-service.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
 import type { TypedAround } from '../system/typing-gap.ts'
 import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
@@ -49,16 +50,19 @@ async function readAround(): Promise<TextAround> {
   const own = BrowserWindow.getFocusedWindow()
   if (own) return own.webContents.executeJavaScript(IN_OWN_FIELD).catch(() => UNKNOWN)
   const field = (await withTimeLimit(readField(), PATIENCE_MS, () => null)) ?? textReadAhead()
-  isPasswordThere = field?.isPassword === true
-  if (field?.isPassword || field?.isForCodes || field?.hasSelection) return UNKNOWN
+  isPasswordThere = field?.isPassword ?? (await isPasswordFocused())
+  if (isPasswordThere || field?.isForCodes || field?.hasSelection) return UNKNOWN
   const isReadable = field?.isEditable && field.caretOffset !== null && !field.terminalMode
   if (!isReadable) return { before: writtenJustNow(), after: '' }
   return { before: field.prefix, after: field.fullText.slice(field.prefix.length) }
 }
 
-/** Whether a text that is ready now comes into a password field, and nobody may keep it or show it to a model. */
+/**
+ * Whether a text that is ready now comes into a password field, and nobody may keep it or show it to a model. This is
+ * asked also where nothing of what is typed may be read.
+ */
 export async function isPasswordFocused(): Promise<boolean> {
-  const field = textReadAhead() ?? (await withTimeLimit(readField(), PATIENCE_MS, () => null))
+  const field = textReadAhead() ?? (await withTimeLimit(getUiaContextService().getSnapshot(), PATIENCE_MS, () => null))
   return field?.isPassword === true
 }
 

@@ -252,7 +252,7 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
         // Others share the frame, and ours is overwritten in the end.
         run.audio.append(Uint8Array.from(audio))
         this.#current.session.audioBufferDurationMs = run.audio.bytes / BYTES_PER_MS
-        draft.follow(run.audio)
+        void draft.follow(run.audio)
       },
       onLevel: (level) => this.#current.is(run) && this.emit('audio-level', { level }),
       onLost: (reason) => this.#current.is(run) && this.#onMicrophoneLost(run, reason),
@@ -384,7 +384,7 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
     }
     try {
       const audio = run.audio.merge()
-      run.savedRecording = this.#ports.recordings.save(run.id, audio)
+      run.savedRecording = this.#current.save(run, audio)
       const finalText = await processRecording(audio, task, this.#ports)
       const willInsert = await this.#current.complete(run, session, finalText)
       if (willInsert) void this.#insert(run, finalText)
