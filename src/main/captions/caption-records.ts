@@ -30,15 +30,15 @@ export function noteCaptions(sessionId: string, said: CaptionedWords): void {
 
 /** Answers the record's id. What the database refuses is kept once it takes it. */
 export function keepCaptions(sessionId: string, said: CaptionedWords): string {
-  return recordNowOrLater(sessionId, () => record(WITHOUT_RECORD + sessionId, said)).id
+  return recordNowOrLater(sessionId, (now) => record(WITHOUT_RECORD + sessionId, said, now)).id
 }
 
 /** Makes records of the captions that an earlier run of the program could not keep. */
 export function keepInterruptedCaptions(): void {
-  for (const { key, value } of listSyncStates(WITHOUT_RECORD)) record(key, JSON.parse(value))
+  for (const { key, value, updatedAt } of listSyncStates(WITHOUT_RECORD)) record(key, JSON.parse(value), updatedAt)
 }
 
-function record(key: string, { text, wordCount, durationSec }: CaptionedWords): HistoryEntry {
+function record(key: string, { text, wordCount, durationSec }: CaptionedWords, createdAt: number): HistoryEntry {
   return getDatabase().transaction(() => {
     deleteSyncState(key)
     return getHistoryService().create({
@@ -49,6 +49,7 @@ function record(key: string, { text, wordCount, durationSec }: CaptionedWords): 
       wordCount,
       sttModel: configGet('sttModelId'),
       appVersion: app.getVersion(),
+      createdAt,
     })
   })
 }

@@ -8,7 +8,7 @@ export function getSyncState(key: string): string | null {
 }
 
 /** Those whose keys begin so. */
-export function listSyncStates(beginning: string): { key: string; value: string }[] {
+export function listSyncStates(beginning: string): (typeof syncState.$inferSelect)[] {
   return getDatabase()
     .select()
     .from(syncState)

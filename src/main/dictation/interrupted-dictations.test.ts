@@ -1,5 +1,5 @@
 import { mkdirSync, readdirSync, readFileSync } from 'node:fs'
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { createFsRecordingStore } from '../audio/recording-store.ts'
 import { pcmToWav } from '../audio/wav.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
@@ -14,15 +14,21 @@ import { RecordedAudio } from './session-run.ts'
 
 const folder = dataFolderPerTest()
 
-test('a recording whose program was killed becomes a failed record at the next start, once', async () => {
+test('a recording whose program was killed becomes a failed record of its time at the next start, once', async () => {
+  const spokenAt = Date.now()
+  vi.useFakeTimers({ toFake: ['Date'], now: spokenAt })
   mkdirSync(folder.path('recordings'))
   const store = notingRecordings(createFsRecordingStore())
   const path = await store.save('killed', new Uint8Array(64_000))
   await store.save('finished', new Uint8Array(64_000))
   forgetRecording('finished')
+  vi.setSystemTime(spokenAt + 60_000)
   keepInterruptedDictations()
   keepInterruptedDictations()
-  expect(getHistoryService().getAll().entries).toMatchObject([{ status: 'error', audioLocalPath: path }])
+  vi.useRealTimers()
+  expect(getHistoryService().getAll().entries).toMatchObject([
+    { status: 'error', audioLocalPath: path, createdAt: spokenAt },
+  ])
 })
 
 test('a long dictation whose program was killed while it was spoken is in the records, a cancelled or secret one is not', async () => {

@@ -87,7 +87,7 @@ export function forgetRecording(sessionId: string): void {
 
 /** Makes failed records of the dictations that an earlier run of the program was killed in. */
 export function keepInterruptedDictations(): void {
-  for (const { key, value: path } of listSyncStates(WITHOUT_RECORD)) {
+  for (const { key, value: path, updatedAt } of listSyncStates(WITHOUT_RECORD)) {
     completeDraft(path)
     const isRecorded = getDatabase()
       .select({ id: history.id })
@@ -103,6 +103,7 @@ export function keepInterruptedDictations(): void {
         duration: statSync(path).size / PCM16_MONO_16K_BYTES_PER_SECOND,
         wordCount: 0,
         audioLocalPath: path,
+        createdAt: updatedAt,
       })
     }
     deleteSyncState(key)

@@ -77,7 +77,7 @@ interface Outcome {
 }
 
 function keep(session: ZaredSession, { audioPath, ...outcome }: Outcome): HistoryEntry {
-  const record = () => {
+  const record = (createdAt: number) => {
     forgetRecording(session.id)
     return getHistoryService().create({
       ...outcome,
@@ -86,7 +86,8 @@ function keep(session: ZaredSession, { audioPath, ...outcome }: Outcome): Histor
       duration: session.audioBufferDurationMs / 1000,
       audioLocalPath: audioPath,
       appVersion: app.getVersion() || '1.0.0',
+      createdAt,
     })
   }
-  return recordNowOrLater(session.id, () => getDatabase().transaction(record))
+  return recordNowOrLater(session.id, (now) => getDatabase().transaction(() => record(now)))
 }

@@ -6,16 +6,20 @@ import { safeSendToRenderer } from '../ipc/broadcast.ts'
 
 let refused: RefusedWrites | undefined
 
-/** Writes the record of what was just said. What the database refuses is told, and written once it takes it. */
-export function recordNowOrLater(sessionId: string, record: () => HistoryEntry): HistoryEntry {
+/**
+ * Writes the record of what was just said, with the time of now. What the database refuses is told, and written once it
+ * takes it.
+ */
+export function recordNowOrLater(sessionId: string, record: (createdAt: number) => HistoryEntry): HistoryEntry {
+  const now = Date.now()
   try {
-    return record()
+    return record(now)
   } catch (thrown) {
     const scope = currentAccountScope()
     refused ??= new RefusedWrites()
     refused.add(sessionId, () => {
       if (currentAccountScope() !== scope) return false
-      record()
+      record(now)
       safeSendToRenderer('app:dataChanged', { type: 'session-completed' })
       return true
     })

@@ -62,7 +62,7 @@ function create(input: NewHistoryEntry): HistoryEntry {
   const now = Date.now()
   const [entry] = getDatabase()
     .insert(history)
-    .values({ ...input, id: randomUUID(), title: null, summaryText: null, createdAt: now, updatedAt: now })
+    .values({ createdAt: now, ...input, id: randomUUID(), title: null, summaryText: null, updatedAt: now })
     .returning()
     .all() as [HistoryEntry]
   try {

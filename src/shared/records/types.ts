@@ -36,7 +36,7 @@ export interface HistoryEntry {
   isFavorite: boolean
 }
 
-type GivenAtCreation = Omit<HistoryEntry, 'id' | 'title' | 'summaryText' | 'createdAt' | 'updatedAt'>
+type GivenAtCreation = Omit<HistoryEntry, 'id' | 'title' | 'summaryText' | 'updatedAt'>
 /** What a creator passes; whatever is left out takes its default. */
 export type NewHistoryEntry = Pick<GivenAtCreation, 'originalText' | 'duration'> & Partial<GivenAtCreation>
 
