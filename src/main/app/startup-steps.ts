@@ -32,6 +32,7 @@ import { getLogger } from '../system/logger.ts'
 import { getIsQuitting } from '../system/run-state.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 import { onDocumentSetAside } from '../system/stored-document.ts'
+import { freeLeftKeysOnX11 } from '../system/x11-typing.ts'
 import { getUpdateService } from '../updates/update-service.ts'
 import { firstWindowShown } from '../windows/main-window.ts'
 import { getAutoLaunchService } from './auto-launch.ts'
@@ -73,6 +74,7 @@ const STEPS: readonly StartupStep[] = [
     getKeyBindingService().loadFromConfig()
     getKeyBindingService().start()
   }),
+  step('left-keys', () => process.platform === 'linux' && freeLeftKeysOnX11()),
   step('screen-ocr', () => disposeAtQuit('screen-ocr', initScreenOcr())),
   step('input-intelligence', initInputIntelligence),
   step('zared-mode', initZaredMode),

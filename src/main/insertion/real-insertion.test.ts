@@ -33,6 +33,8 @@ const LONG = Array.from({ length: 420 }, (_, line) => `${line}번째 줄: 받아
 /** As the keyboard counts its modifiers. */
 const ALT = 8
 const SHIFT = 50
+/** The first key that may be free, and a sign as it is typed with one. */
+const [FREE_KEYS, A] = [136, 0x1000061n]
 
 const CLIPBOARD_OWNER = `
   await import('./desktop-stand-in/x-display.ts')
@@ -102,6 +104,7 @@ const focus = async (title: string) => {
 describe('into a text field', () => {
   let browser: Browser
   let page: Page
+  let clickedAt = 300
   const value = () => page.inputValue('textarea')
   const holds = (text: string) => vi.waitFor(async () => expect(await value()).toBe(text))
 
@@ -119,7 +122,9 @@ describe('into a text field', () => {
   beforeEach(async () => {
     await focus('Field')
     await page.fill('textarea', '')
-    await xdotool('mousemove', '600', '500', 'click', '1')
+    // A second click at the same place, after a short test, would select a word.
+    clickedAt = 700 - clickedAt
+    await xdotool('mousemove', '600', `${clickedAt}`, 'click', '1')
   })
 
   test.each([
@@ -352,6 +357,23 @@ describe('into a text field', () => {
     await page.fill('textarea', '이건 teh')
     await service.replaceBeforeCaret(3, 'the')
     await holds('이건 the')
+  })
+
+  test('types where a run that was killed has left its characters under all free keys, and takes them away', async () => {
+    const keyboard = openX11Keyboard()
+    const before = keyboard?.readMapping(FREE_KEYS)
+    if (!keyboard || !before) throw new Error('No display')
+    const { signs, width, count } = before
+    const left = signs.map((sign, place) => {
+      const first = place - (place % width)
+      return place < first + 2 && signs.subarray(first, first + width).every((other) => other === 0n) ? A : sign
+    })
+    const change = 'int XChangeKeyboardMapping(void *display, int first, int width, void *signs, int count)'
+    keyboard.x11.func(change)(keyboard.display, FREE_KEYS, width, left, count)
+    keyboard.synchronise()
+    await service.insertText('again', 'keyboard')
+    await holds('again')
+    expect(keyboard.readMapping(FREE_KEYS).signs).toEqual(signs)
   })
 
   test('types small letters under Caps Lock too, which stays on', async () => {

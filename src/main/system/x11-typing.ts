@@ -14,8 +14,11 @@ const TAB_KEYSYM = 0xff09
 const READING_TIME_MS = 120
 /** A program that is busy for longer counts as hung. */
 const PATIENCE_MS = 30_000
-/** So many keys go out before the program is waited for and the focus is looked at again. */
-const KEYS_AT_ONCE = 200
+/**
+ * So many keys go out before the program is waited for and the focus is looked at again. More wouldn't reach the display
+ * at once, and a program that is killed meanwhile would leave one of them down, or Caps Lock off.
+ */
+const KEYS_AT_ONCE = 150
 /** Marks a character that follows itself: it gets a key of its own. */
 const TWIN = '\u0000'
 const HAS_INPUT_METHOD = /@im=(?!none|local)./.test(process.env.XMODIFIERS ?? '')
@@ -61,6 +64,13 @@ export async function typeOnX11(text: string): Promise<void> {
     keyboard.close()
     display?.close()
   }
+}
+
+/** Input methods of Korean, and keyboards with unusual keys, need those that a killed run has left with its characters. */
+export function freeLeftKeysOnX11(): void {
+  const keyboard = openKeyboard()
+  if (keyboard.hasLeftKeys) keyboard.assign(new Map())
+  keyboard.close()
 }
 
 /** With an input method Firefox takes a key that follows itself at once for the same stroke. */
@@ -113,15 +123,21 @@ function openKeyboard() {
   const returnKey = firstKey + Math.floor(all.signs.indexOf(BigInt(RETURN_KEYSYM)) / all.width)
   const { count, width, signs } = keyboard.readMapping(FIRST_KEY)
   const freeKeys: number[] = []
+  let hasLeftKeys = false
   for (let index = 0; index < count; index += 1) {
     const key = signs.subarray(index * width, (index + 1) * width)
-    // A run that was ended while it typed has left its characters there.
-    if (key[0] === key[1] && isCharacter(Number(key[0])) && key.subarray(2).every((sign) => sign === 0n)) key.fill(0n)
+    // A run that was ended while it typed has left its characters there. Displays repeat them for each layout.
+    const isCharacterKey = key[0] === key[1] && isCharacter(Number(key[0]))
+    if (isCharacterKey && key.subarray(2).every((sign) => sign === 0n || sign === key[0])) {
+      key.fill(0n)
+      hasLeftKeys = true
+    }
     if (key.every((sign) => sign === 0n)) freeKeys.push(FIRST_KEY + index)
   }
 
   return {
     freeKeys,
+    hasLeftKeys,
     returnKey,
     /** The same sign with and without Shift, so that a held Shift changes nothing. All others become free. */
     assign(keysyms: Map<number, number>): void {
