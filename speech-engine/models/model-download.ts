@@ -104,7 +104,7 @@ class Interrupted extends Error {
 
 /** The home keeps large files apart and describes them in three lines. */
 async function describe(address: string, path: string, signal: AbortSignal): Promise<Target> {
-  const reply = await request(address, {}, signal)
+  const reply = await request(address, {}, AbortSignal.any([signal, AbortSignal.timeout(STALL_MS)]))
   const text = (await reply.text()).slice(0, 1000)
   const sha256 = /^oid sha256:([0-9a-f]{64})$/m.exec(text)?.[1]
   const size = Number(/^size (\d+)$/m.exec(text)?.[1])

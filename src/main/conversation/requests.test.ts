@@ -25,7 +25,7 @@ test.each([
 ])('the answer %j of the backend', async (data, answer) => {
   invoke.mockResolvedValueOnce({ data, error: null })
   expect(await request('zaredConversation:getRealtimeToken', { voice: 'a' })).toEqual(answer)
-  expect(invoke).toHaveBeenLastCalledWith('realtime-token', { voice: 'a' })
+  expect(invoke).toHaveBeenLastCalledWith('realtime-token', { voice: 'a' }, { timeoutMs: expect.any(Number) })
 })
 
 test('a signed-out account gets no key', async () => {

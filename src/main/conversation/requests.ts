@@ -8,6 +8,9 @@ import { loggedBy } from '../system/logged-failures.ts'
 import { getLogger } from '../system/logger.ts'
 import { getZaredConversationService } from './zared-conversation-service.ts'
 
+/** Whoever wants to talk waits for it. */
+const TOKEN_TIMEOUT_MS = 15_000
+
 const logged = loggedBy(getLogger('zared-conversation-handlers'))
 
 type Cloud = Pick<CloudSyncCredentials, 'invoke'>
@@ -46,7 +49,7 @@ export function registerZaredConversationHandlers(cloud: Cloud = cloudSyncCreden
 async function askForToken(cloud: Cloud, wishes: object) {
   const refused = (message: string, key: TextKey = 'error.serverFailed') =>
     ipcError(ErrorCode.ConversationRealtimeTokenFailed, message, undefined, { key })
-  const { data, error } = await cloud.invoke('realtime-token', wishes)
+  const { data, error } = await cloud.invoke('realtime-token', wishes, { timeoutMs: TOKEN_TIMEOUT_MS })
   if (error) return refused(error.message, reasonOfCloudFailure(error.message))
   const reply = isRecord(data) ? data : {}
   if (typeof reply.value !== 'string' || !reply.value) {
