@@ -16,6 +16,7 @@ import { onPlainEscape } from '../keys/plain-escape.ts'
 import { getMeetingModeService } from '../meetings/meeting-mode-service.ts'
 import { getSoundEffectService } from '../sounds/sound-effect-service.ts'
 import { connectDictation } from '../speech/speaker-first.ts'
+import { getSTTManager } from '../speech/stt-manager.ts'
 import { getLocalSTTService } from '../speech-engine/local-stt-service.ts'
 import { tryAcquireGlobalInputHook } from '../system/global-input-hook.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
@@ -61,7 +62,21 @@ export function initZaredMode(): void {
   dictation.on('audio-level', ({ level }) => tip.onAudioLevel(level))
   dictation.on('partial-transcript', ({ text }) => tip.onPartialTranscript(text))
   dictation.on('insert-failed', ({ text }) => tip.onInsertFailed(text))
-  dictation.on('text-inserted', () => tip.onTextInserted())
+  /** Why a text came late. Told before it, this would be gone with it, unread. */
+  let delay: VyraError | undefined
+  let isModelSilent = false
+  const tellOfDelay = () => {
+    if (delay) tip.onError(delay, undefined)
+    delay = undefined
+  }
+  getSTTManager().on('service-failing', (error) => {
+    delay = error
+    tellMainWindow({ error, session: null })
+  })
+  dictation.on('text-inserted', () => {
+    tip.onTextInserted()
+    tellOfDelay()
+  })
 
   shutdown.register({ name: 'zared-escape-hook', dispose: tryAcquireGlobalInputHook() })
   onPlainEscape(() => {
@@ -83,6 +98,7 @@ export function initZaredMode(): void {
   })
   dictation.on('session-completed', async (completed) => {
     const { session, finalText, willInsert } = completed
+    if (session.processedText) isModelSilent = false
     tip.onSessionCompleted(willInsert)
     sounds.play('recording-stop')
     const kept = persistCompletedZaredSessionSafe((error) => {
@@ -94,6 +110,7 @@ export function initZaredMode(): void {
     }, completed)
     // A form has taken the text: the tip would wait for an insertion that never comes.
     if (isZaredSessionClaimed(session.id)) tip.onSessionEnded()
+    if (!willInsert || isZaredSessionClaimed(session.id)) tellOfDelay()
     await kept
     if (willInsert) await pause(INSERTION_MS)
     safeSendToRenderer('app:dataChanged', { type: 'session-completed' })
@@ -108,7 +125,12 @@ export function initZaredMode(): void {
     if (reason !== 'too-short') sounds.play('cancel')
     tip.onSessionEnded()
   })
-  dictation.on('error', showFailure)
+  dictation.on('error', (failure) => {
+    showFailure(failure)
+    if (failure.severity !== 'warning' || failure.error.code !== ErrorCode.LLMProcessingTimeout || isModelSilent) return
+    isModelSilent = true
+    delay = new VyraError(ErrorCode.STTTranscriptionFailed, failure.error.message).because('error.modelSlow')
+  })
   showOtherFailures((error) => showFailure({ error, session: null }))
 }
 

@@ -6,6 +6,7 @@ import type { STTDriver } from './drivers/driver.ts'
 import { STTManager } from './stt-manager.ts'
 
 const PCM = Buffer.alloc(2)
+const pause = (milliseconds: number) => new Promise((resolve) => setTimeout(resolve, milliseconds))
 const QUOTA = new VyraError(ErrorCode.QuotaExceeded, 'slow down')
 
 const local = {
@@ -52,6 +53,27 @@ test('the cloud’s failure is told when the local engine fails or hangs as well
   const hanging = expect(manager.transcribe(PCM)).rejects.toBe(QUOTA)
   await vi.advanceTimersByTimeAsync(180_000)
   await hanging
+  vi.useRealTimers()
+})
+
+test('a silent service is waited for once, told of once, and trusted again when it answers, however late', async () => {
+  vi.useFakeTimers()
+  const told = vi.fn()
+  manager.on('service-failing', told)
+  const silence = new DOMException('No answer', 'TimeoutError')
+  const answersAfter = (milliseconds: number, answer: () => unknown) =>
+    cloud.transcribe.mockImplementation(() => pause(milliseconds).then(answer))
+  const hear = async (milliseconds: number) => {
+    const heard = manager.transcribe(PCM)
+    await vi.advanceTimersByTimeAsync(milliseconds)
+    return Promise.race([heard, 'nothing yet'])
+  }
+  answersAfter(30_000, () => Promise.reject(silence))
+  expect([await hear(29_000), await hear(30_000), await hear(5000)]).toEqual(['nothing yet', 'local', 'local'])
+  expect(told.mock.calls).toMatchObject([[{ reason: { key: 'zared.warning.speechService' } }]])
+
+  answersAfter(8000, () => 'late')
+  expect([await hear(5000), await hear(5000), await hear(8000)]).toEqual(['local', 'local', 'late'])
   vi.useRealTimers()
 })
 

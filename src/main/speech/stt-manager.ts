@@ -1,5 +1,5 @@
 import { EventEmitter } from 'node:events'
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, reasonOf, VyraError } from '../../shared/errors.ts'
 import { normalizeLoopbackUrl } from '../../shared/loopback.ts'
 import { providerMeta, STT_PROVIDERS_META, usableModel } from '../../shared/speech/providers.ts'
 import type {
@@ -23,6 +23,12 @@ import type { STTDriver } from './drivers/driver.ts'
 /** Dictation's one action queue must not hang on a stalled fallback. */
 const LOCAL_FALLBACK_TIMEOUT_MS = 180_000
 
+/** After it has failed, a service gets only so long: a silent one would keep each dictation waiting for half a minute. */
+const PATIENCE_WITH_FAILING_MS = 4000
+
+/** What passes by itself. For anything else the service says what to do. */
+const TEMPORARY = ['error.timeout', 'error.offline', 'error.serverFailed', 'zared.error.transcription']
+
 /** The local engine would hear the same silence, or the user has given up. */
 const NON_RECOVERABLE_CODES: readonly number[] = [
   ErrorCode.STTNoAudioData,
@@ -33,6 +39,8 @@ const NON_RECOVERABLE_CODES: readonly number[] = [
 interface ManagerEvents {
   'provider-changed': [{ provider: string }]
   'fallback-to-local': [{ provider: string; reason: string }]
+  /** Once, until it has answered again: this machine hears what is said meanwhile. */
+  'service-failing': [error: VyraError]
   'config-changed': [{ provider: string; config: Partial<STTProviderConfig> }]
 }
 
@@ -44,6 +52,7 @@ const log = getLogger('STTManager')
 export class STTManager extends EventEmitter<ManagerEvents> {
   readonly #local: LocalSTTService
   readonly #drivers: Map<string, STTDriver>
+  #failing: string | null = null
 
   /** The language and the words that a dictation sends along, for the connection test. */
   dictationOptions: () => STTTranscribeOptions = () => ({ language: configGet('sttLanguage') })
@@ -85,6 +94,7 @@ export class STTManager extends EventEmitter<ManagerEvents> {
     const configs = storedConfigs()
     const merged = { ...configs[provider], ...config }
     configSet<string>('sttProviderConfigs', { ...configs, [provider]: merged })
+    this.#trustAgain(provider)
     this.emit('config-changed', { provider, config: merged })
     log.info(`STT provider config updated for: ${provider}`)
   }
@@ -116,20 +126,50 @@ export class STTManager extends EventEmitter<ManagerEvents> {
     }
     const config = this.getProviderConfig(provider)
     const mayFallBack = configGet('sttFallbackToLocal')
+    log.info(`Transcribing with cloud STT provider: ${provider} (model: ${config.modelId})`)
+    const answer = driver.transcribe(pcm, options, config)
+    // One that comes too late counts as well.
+    answer.then(
+      () => this.#trustAgain(provider),
+      () => {},
+    )
+    const isTrusted = this.#failing !== provider
     try {
-      log.info(`Transcribing with cloud STT provider: ${provider} (model: ${config.modelId})`)
-      return await driver.transcribe(pcm, options, config)
+      if (!mayFallBack || isTrusted) return await answer
+      return await withTimeLimit(answer, PATIENCE_WITH_FAILING_MS, () => {
+        throw new VyraError(ErrorCode.STTTranscriptionTimeout, 'no answer again')
+      })
     } catch (thrown) {
       const reason = causeOf(thrown)
       log.warn(`Cloud STT (${provider}) failed: ${reason}`)
       if (!mayFallBack || !isRecoverableByLocalFallback(thrown)) throw thrown
       log.info('Auto-fallback: executing Local Whisper transcription...')
       this.emit('fallback-to-local', { provider, reason })
-      return this.#transcribeLocally(pcm, options).catch((localFailure) => {
+      try {
+        const heard = await this.#transcribeLocally(pcm, options)
+        if (isTrusted) this.#noteFailure(provider, thrown)
+        return heard
+      } catch (localFailure) {
         log.error(`Local STT fallback also failed: ${causeOf(localFailure)}`)
-        throw thrown
-      })
+        return answer
+      }
     }
+  }
+
+  #trustAgain(provider: string): void {
+    if (this.#failing === provider) this.#failing = null
+  }
+
+  #noteFailure(provider: string, thrown: unknown): void {
+    if (this.#failing === provider) return
+    this.#failing = provider
+    const reason = reasonOf(thrown)
+    const error = new VyraError(ErrorCode.STTTranscriptionFailed, causeOf(thrown))
+    const isTemporary = !reason || TEMPORARY.includes(reason.key)
+    this.emit(
+      'service-failing',
+      isTemporary ? error.because('zared.warning.speechService') : error.because(reason.key, reason.values),
+    )
   }
 
   /** Loads the local engine's model; a cloud provider is always ready. */
