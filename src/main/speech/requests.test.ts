@@ -1,4 +1,4 @@
-import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { app, BrowserWindow } from 'electron'
@@ -69,11 +69,11 @@ test('a microphone test beside a recording leaves the recording alone', async ()
 })
 
 test('a microphone that goes away ends its test as failed', async () => {
-  const file = process.env.MICROPHONE_WAV
-  vi.stubEnv('MICROPHONE_WAV', join(folder, 'none.wav'))
+  const file = String(process.env.MICROPHONE_WAV)
+  renameSync(file, `${file}.unplugged`)
   await request('audio:testDevice', {})
-  vi.stubEnv('MICROPHONE_WAV', file)
   await until(() => levels().some(({ done }) => done))
+  renameSync(`${file}.unplugged`, file)
   expect(levels().at(-1)).toEqual({ level: 0, done: true, hasFailed: true })
 })
 
