@@ -67,3 +67,9 @@ test('no recording leaves anything behind for the next ones', async () => {
   expect((await hear(long, 'en')).text).toMatch(/museum/)
   expect(await certaintyOf()).toEqual([expect.closeTo(before, 2)])
 })
+
+test('a short answer is heard that a recording begins with', async () => {
+  const recording = join(import.meta.dirname, '../../bench/recordings/sentences/fr.ogg')
+  const answer = execFileSync('sox', [recording, '-b', '16', '-t', 'raw', '-', 'trim', '1.449', '0.45'])
+  expect((await hear(answer, 'fr', ['fr'])).text).toMatch(/^Non/i)
+})

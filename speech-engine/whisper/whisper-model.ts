@@ -20,6 +20,11 @@ const MORE = 1.2
 const richer = (one: Heard, other: Heard, pcm: Buffer) =>
   lettersOf(other.segments) > MORE * lettersOf(one.segments) && !isMadeUp(other, pcm) ? other : one
 
+/** A word that a recording begins with passes for a noise, unless silence goes before it. */
+const SHORT_BYTES = 2 * BYTES_PER_SECOND
+const LEAD_MS = 150
+const LEAD = Buffer.alloc((LEAD_MS / 1000) * BYTES_PER_SECOND)
+
 /** In decibels: steadier than any voice. */
 const STEADY = 3
 
@@ -64,7 +69,8 @@ export class WhisperModel implements Recogniser {
     this.#running++
     const known = options.language === 'auto' ? this.#languages.languageOf(pcm) : undefined
     if (known) rememberLanguage(known)
-    const audible = amplified(speech.pcm)
+    const isShort = speech.pcm.length < SHORT_BYTES
+    const audible = amplified(isShort ? Buffer.concat([LEAD, speech.pcm]) : speech.pcm)
     const hearing = isPreview ? this.#transcribe(audible, options, true) : this.#hearAll(audible, options, known)
     const heard = await hearing.finally(() => {
       this.#running--
@@ -75,7 +81,8 @@ export class WhisperModel implements Recogniser {
     }
     const duration = pcm.length / BYTES_PER_SECOND
     // The last segment is said to last as long as Whisper's window, and one without a start to begin long before.
-    const time = (milliseconds: number) => Math.min(duration, speech.timeOf(Math.max(0, milliseconds) / 1000))
+    const time = (milliseconds: number) =>
+      Math.min(duration, speech.timeOf(Math.max(0, milliseconds - (isShort ? LEAD_MS : 0)) / 1000))
     const isNobodys = isMadeUp(heard, speech.pcm) || (options.leavesOutSilence && isMurmur(heard, speech.pcm))
     const spoken = isNobodys ? [] : heard.segments.filter(isSpoken)
     return {
