@@ -1,8 +1,11 @@
-import { mkdtempSync, readdirSync, readFileSync } from 'node:fs'
+import { existsSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { until } from './support/display.ts'
+import { electron } from '../scripts/real-electron/places.ts'
+import { RAW } from '../src/shared/theme/tokens.ts'
+import { openDisplay, until } from './support/display.ts'
+import { openPixel } from './support/pixel.ts'
 import { type Program, startProgram } from './support/program.ts'
 import { removeFolder } from './support/remove-folder.ts'
 
@@ -83,4 +86,17 @@ test('credentials are used, and stand in no file and no log line', async () => {
 
 test('a polite end disposed everything', () => {
   expect(program.output()).toContain('failed=-, timedOut=-')
+})
+
+test.runIf(existsSync(electron))('a dark window opens in its own colour, without a light flash', async () => {
+  const display = await openDisplay()
+  const pixel = openPixel(display.name, 900, 700)
+  const seen = new Set([pixel.colour()])
+  const watching = setInterval(() => seen.add(pixel.colour()), 5)
+  const dark = await startProgram({ display, settings: { theme: 'dark' } })
+  clearInterval(watching)
+  pixel.close()
+  await dark.stop()
+  await display.stop()
+  expect([...seen]).toEqual(['#000000', RAW.dark.bg.app])
 })

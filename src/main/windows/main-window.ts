@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { app, BrowserWindow, Menu, nativeTheme, screen, session } from 'electron'
 import { WINDOW_SIZE } from '../../shared/constants.ts'
+import { causeOf } from '../../shared/errors.ts'
 import { resolvePopupThemeKey } from '../../shared/theme/popup-theme.ts'
 import { RAW } from '../../shared/theme/tokens.ts'
 import { listen } from '../ipc/handle.ts'
@@ -10,6 +11,7 @@ import { configGet, configSet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { getAppIconPath } from '../system/paths.ts'
 import { getIsQuitting, hasTray, launchedAtLogin, setIsQuitting } from '../system/run-state.ts'
+import { fillX11Window } from '../system/x11-background.ts'
 import { installApplicationMenu } from './application-menu.ts'
 import { recoverPopupRenderer } from './popup-window-factory.ts'
 import { followDisplays, keepInSight } from './screen-geometry.ts'
@@ -45,10 +47,8 @@ const atMost = (duration: number, event: Promise<void>) =>
 
 export function createMainWindow(): BrowserWindow {
   const quiet = launchedAtLogin()
-  const isDark = resolvePopupThemeKey(configGet('theme'), nativeTheme.shouldUseDarkColors) === 'dark'
-  // X11 fills a window with the desktop's own colour until it is drawn, which is mostly a light one.
-  const waits = process.platform === 'linux' && isDark
-  const window = new BrowserWindow(windowOptions(!quiet && !waits))
+  const options = windowOptions()
+  const window = new BrowserWindow(options)
   createdOnce = true
   setMainWindow(window)
   window.setSkipTaskbar(false)
@@ -86,13 +86,14 @@ export function createMainWindow(): BrowserWindow {
   hardenWindowContents(window)
   window.webContents.once('did-navigate', () => found.resolve())
   loadWindowPage(window, 'index.html')
+  if (process.platform === 'linux') fillWindow(window.getNativeWindowHandle(), options.backgroundColor)
   window.center()
   // To maximise a hidden window shows it, still empty, and gives it the keyboard.
   if (quiet) window.once('focus', () => followSize(window))
   else followSize(window)
 
   if (!quiet) {
-    if (!waits) bringForward(window)
+    bringForward(window)
     window.setAlwaysOnTop(true)
     revealTimer = setTimeout(() => {
       if (!window.isDestroyed()) window.setAlwaysOnTop(false)
@@ -117,7 +118,15 @@ export function showMainWindow(): BrowserWindow | null {
   return window
 }
 
-function windowOptions(show: boolean): Electron.BrowserWindowConstructorOptions {
+function fillWindow(handle: Buffer, colour: string) {
+  try {
+    fillX11Window(handle, colour)
+  } catch (thrown) {
+    log.warn(`The window opens in another colour: ${causeOf(thrown)}`)
+  }
+}
+
+function windowOptions() {
   const workArea = screen.getPrimaryDisplay().workAreaSize
   const wanted = configGet('mainWindowSize') ?? WINDOW_SIZE.MAIN
   const width = Math.min(wanted.width, workArea.width)
@@ -131,7 +140,7 @@ function windowOptions(show: boolean): Electron.BrowserWindowConstructorOptions 
     minWidth: Math.min(800, workArea.width),
     minHeight: Math.min(600, workArea.height),
     title: 'Vyra Zared',
-    show,
+    show: false,
     ...(process.platform === 'darwin'
       ? { titleBarStyle: 'hiddenInset', trafficLightPosition: { x: 16, y: 13 } }
       : { frame: false }),
@@ -147,7 +156,7 @@ function windowOptions(show: boolean): Electron.BrowserWindowConstructorOptions 
       nodeIntegration: false,
       sandbox: false,
     },
-  }
+  } satisfies Electron.BrowserWindowConstructorOptions
 }
 
 /** From its first picture on, which is there before the services. */
