@@ -129,7 +129,7 @@ export function initZaredMode(): void {
     showFailure(failure)
     if (failure.severity !== 'warning' || failure.error.code !== ErrorCode.LLMProcessingTimeout || isModelSilent) return
     isModelSilent = true
-    delay = new VyraError(ErrorCode.STTTranscriptionFailed, failure.error.message).because('error.modelSlow')
+    delay = new VyraError(failure.error.code, failure.error.message).because('error.modelSlow')
   })
   showOtherFailures((error) => showFailure({ error, session: null }))
 }
