@@ -16,6 +16,7 @@ import { isX11TerminalFocused } from './x11-focus.ts'
 import {
   closeSyllableOnX11,
   handPasteOnX11,
+  isModifierDownOnX11,
   letUserTypeOnX11,
   type PressOptions,
   pasteBetweenOnX11,
@@ -149,6 +150,8 @@ export class NutKeyboardPort implements KeyboardPort {
 
   async warmUp(): Promise<void> {
     if (this.#platform === 'win32' && isWin32SendInputAvailable()) return
+    // To load the library holds up everything for a quarter of a second.
+    if (this.#platform === 'linux' && isModifierDownOnX11() !== null) return
     await this.#library().catch(() => {})
   }
 
