@@ -30,8 +30,8 @@ async function buildMain(folder, shell) {
   await buildScript(folder, shell, 'audio/microphone-recorder.ts', 'microphone-recorder', 'cjs')
   await buildScript(folder, shell, 'system/desktop-input-process.ts', 'desktop-input-process', 'cjs')
   await buildScript(folder, shell, 'correction/typo-rules-thread.ts', 'typo-rules-thread', 'cjs')
-  await buildScript(folder, shell, 'system/win32-paste-thread.ts', 'win32-paste-thread', 'cjs')
-  await buildScript(folder, shell, 'system/x11-release-thread.ts', 'x11-release-thread', 'cjs')
+  await buildScript(folder, shell, 'system/win32/paste-thread.ts', 'paste-thread', 'cjs')
+  await buildScript(folder, shell, 'system/x11/release-thread.ts', 'release-thread', 'cjs')
 }
 
 function buildScript(folder, { node, mainStart }, source, name, format) {

@@ -5,7 +5,7 @@ import { causeOf } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
 import { getAppIconPath } from '../system/paths.ts'
 import { onTrayAsked, setIsQuitting } from '../system/run-state.ts'
-import { askX11Display } from '../system/x11-display.ts'
+import { askX11Display } from '../system/x11/display.ts'
 import { firstWindowShown, showMainWindow } from '../windows/main-window.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
 

@@ -1,8 +1,8 @@
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
 import type { PasteSource } from '../system/synthetic-keys.ts'
-import type { PressOptions } from '../system/x11-keys.ts'
-import type { PasteWatch } from '../system/x11-paste-watch.ts'
+import type { PressOptions } from '../system/x11/keys.ts'
+import type { PasteWatch } from '../system/x11/paste-watch.ts'
 import {
   applyClipboardRestore,
   type ClipboardPort,

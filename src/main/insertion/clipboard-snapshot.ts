@@ -9,8 +9,8 @@ import {
   readWindowsText,
   withWindowsLineBreaks,
   writeWindowsClipboard,
-} from '../system/win32-clipboard.ts'
-import { clipboardOwnerAnswers } from '../system/x11-clipboard-owner.ts'
+} from '../system/win32/clipboard.ts'
+import { clipboardOwnerAnswers } from '../system/x11/clipboard-owner.ts'
 
 const isWindows = process.platform === 'win32'
 const isMac = process.platform === 'darwin'

@@ -14,10 +14,10 @@ import { ScreenContextService } from '../screen-context/screen-context-service.t
 import { getFocusedWindow } from '../system/focused-window.ts'
 import { trackModifierKeys } from '../system/key-state.ts'
 import { NutKeyboardPort } from '../system/synthetic-keys.ts'
-import { followTakeover } from '../system/x11-clipboard-owner.ts'
-import { askX11Display } from '../system/x11-display.ts'
-import { openX11Keyboard, XKB_CORE_KEYBOARD } from '../system/x11-keyboard.ts'
-import { pressOnX11 } from '../system/x11-keys.ts'
+import { followTakeover } from '../system/x11/clipboard-owner.ts'
+import { askX11Display } from '../system/x11/display.ts'
+import { openX11Keyboard, XKB_CORE_KEYBOARD } from '../system/x11/keyboard.ts'
+import { pressOnX11 } from '../system/x11/keys.ts'
 import { TextInsertService } from './text-insert-service.ts'
 
 const run = promisify(execFile)
@@ -68,7 +68,7 @@ const CLIPBOARD_MANAGER = `
 /** Presses keys over two connections while a thread opens others. */
 const PRESSES_BESIDE_THREAD = `
   const { Worker } = await import('node:worker_threads')
-  const { openX11Keyboard } = await import('./src/main/system/x11-keyboard.ts')
+  const { openX11Keyboard } = await import('./src/main/system/x11/keyboard.ts')
   const keyboards = [openX11Keyboard(), openX11Keyboard()]
   const thread = new Worker(\`
     import koffi from 'koffi'

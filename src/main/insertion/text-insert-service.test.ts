@@ -1,7 +1,7 @@
 import { expect, test } from 'vitest'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { KeyboardPort } from '../system/synthetic-keys.ts'
-import { UserIsTyping } from '../system/x11-keys.ts'
+import { UserIsTyping } from '../system/x11/keys.ts'
 import type { ClipboardPayload, ClipboardPort } from './clipboard-snapshot.ts'
 import type { FieldEdit, FieldEditor } from './field-editor.ts'
 import { type FocusedPlace, focusedPlace, setFieldReader } from './focused-place.ts'

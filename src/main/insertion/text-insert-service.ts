@@ -4,8 +4,8 @@ import { createQueue } from '../../shared/in-turn.ts'
 import { PASTE_RELEASE_WAIT_MS } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
 import type { TypedAround, TypingGap } from '../system/typing-gap.ts'
-import { warmUpPasteOffers } from '../system/win32-paste-offer.ts'
-import { UserIsTyping } from '../system/x11-keys.ts'
+import { warmUpPasteOffers } from '../system/win32/paste-offer.ts'
+import { UserIsTyping } from '../system/x11/keys.ts'
 import { BEFORE_PASTE_MS, type MakeRoom, notTaken, pasteText } from './clipboard-paste.ts'
 import {
   applyClipboardRestore,

@@ -2,7 +2,7 @@ import { causeOf } from '../../shared/errors.ts'
 import { KEY_CATALOG } from '../../shared/keys/catalog.ts'
 import type { KeySigns } from '../../shared/keys/display.ts'
 import { getLogger } from '../system/logger.ts'
-import { bindPlainCharacters } from '../system/win32-input-state.ts'
+import { bindPlainCharacters } from '../system/win32/input-state.ts'
 
 const log = getLogger('KeySigns')
 

@@ -21,11 +21,11 @@ import { focusedWindowCaughtUp, getFocusedWindow } from '../system/focused-windo
 import { createDefaultForegroundWindowPort, type ForegroundWindowPort } from '../system/foreground-application.ts'
 import { PASTE_RELEASE_WAIT_MS, waitForModifiersReleased } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
-import { sendWin32CopyChord } from '../system/send-input.ts'
 import { steadyNow } from '../system/steady-clock.ts'
 import { loadLibrary, prepareAutomation } from '../system/synthetic-keys.ts'
-import { isX11TerminalFocused } from '../system/x11-focus.ts'
-import { pressOnX11 } from '../system/x11-keys.ts'
+import { sendWin32CopyChord } from '../system/win32/send-input.ts'
+import { isX11TerminalFocused } from '../system/x11/focus.ts'
+import { pressOnX11 } from '../system/x11/keys.ts'
 
 const log = getLogger('ScreenContextService')
 

@@ -1,7 +1,7 @@
 import { createRequire } from 'node:module'
 import { causeOf } from '../../shared/errors.ts'
 import type { ModifierFlags } from './modifier-flags.ts'
-import { bindKeyState, bindLastInputTick } from './win32-input-state.ts'
+import { bindKeyState, bindLastInputTick } from './win32/input-state.ts'
 
 /** Key codes are the hook library's own; `uiohookCodeToVk` translates them. */
 export interface HookKeyEvent extends ModifierFlags {

@@ -1,7 +1,7 @@
 import { foregroundWindowAnswers, getForegroundWindowInfo } from './foreground-window.ts'
 import type { PasteSource } from './synthetic-keys.ts'
-import { x11FocusCaughtUp, x11FocusedWindow } from './x11-focus.ts'
-import { type PasteWatch, watchX11Paste } from './x11-paste-watch.ts'
+import { x11FocusCaughtUp, x11FocusedWindow } from './x11/focus.ts'
+import { type PasteWatch, watchX11Paste } from './x11/paste-watch.ts'
 
 /** After this time the program counts as hung. */
 const PATIENCE_MS = 5000

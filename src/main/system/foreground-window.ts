@@ -5,8 +5,8 @@ import type { ForegroundWindowInfo } from './foreground-window-info.ts'
 import { type ForeignFunctions, loadForeignFunctions } from './foreign-functions.ts'
 import { getLogger } from './logger.ts'
 import { steadyNow } from './steady-clock.ts'
-import { bindLastInputTick } from './win32-input-state.ts'
-import { x11ForegroundWindow } from './x11-foreground.ts'
+import { bindLastInputTick } from './win32/input-state.ts'
+import { x11ForegroundWindow } from './x11/foreground.ts'
 
 const log = getLogger('win32-foreground')
 

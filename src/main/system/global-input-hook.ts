@@ -9,7 +9,7 @@ import { getLogger } from './logger.ts'
 import { LostReleases } from './lost-releases.ts'
 import { MacButtons } from './mac-buttons.ts'
 import { ModifierDoubt } from './modifier-flags.ts'
-import { isAnyKeyDown } from './win32-key-state.ts'
+import { isAnyKeyDown } from './win32/key-state.ts'
 
 /** The main buttons may have been exchanged. */
 const MAIN_BUTTON_VKS = [1, 2]

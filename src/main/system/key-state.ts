@@ -2,8 +2,8 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { onGlobalInput, tryAcquireGlobalInputHook } from './global-input-hook.ts'
 import { MODIFIER_KEYCODES } from './modifier-flags.ts'
 import { steadyNow } from './steady-clock.ts'
-import { isAnyKeyDown } from './win32-key-state.ts'
-import { isModifierDownOnX11 } from './x11-keys.ts'
+import { isAnyKeyDown } from './win32/key-state.ts'
+import { isModifierDownOnX11 } from './x11/keys.ts'
 
 /** Shift, Ctrl and Alt of either side, left and right Win. */
 const MODIFIER_VKS = [16, 17, 18, 91, 92]

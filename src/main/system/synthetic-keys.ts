@@ -10,9 +10,9 @@ import {
   sendWin32PasteChord,
   sendWin32SpaceKey,
   sendWin32UnicodeReplacement,
-} from './send-input.ts'
-import { typeOnWindows } from './win32-typing.ts'
-import { isX11TerminalFocused } from './x11-focus.ts'
+} from './win32/send-input.ts'
+import { typeOnWindows } from './win32/typing.ts'
+import { isX11TerminalFocused } from './x11/focus.ts'
 import {
   closeSyllableOnX11,
   handPasteOnX11,
@@ -22,8 +22,8 @@ import {
   pasteBetweenOnX11,
   pressOnX11,
   UserIsTyping,
-} from './x11-keys.ts'
-import { typeOnX11 } from './x11-typing.ts'
+} from './x11/keys.ts'
+import { typeOnX11 } from './x11/typing.ts'
 
 /** Which clipboard the focused application pastes from. */
 export type PasteSource = 'clipboard' | 'selection'

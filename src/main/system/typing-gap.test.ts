@@ -2,7 +2,7 @@ import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { tellOfInput } from './global-input-hook.ts'
 import { VK_TO_UIOHOOK } from './key-codes.ts'
 import { followTyping, openTypingGap, restTyping, type TypedAround } from './typing-gap.ts'
-import { UserIsTyping } from './x11-keys.ts'
+import { UserIsTyping } from './x11/keys.ts'
 
 const press = (key: string) => {
   const vk = key === '.' ? 190 : key.toUpperCase().charCodeAt(0)

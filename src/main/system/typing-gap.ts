@@ -2,7 +2,7 @@ import { classifyKeyStroke, isTypingKind, type KeyKind } from '../../shared/typi
 import { keysHeardUntil, onGlobalInput } from './global-input-hook.ts'
 import { uiohookCodeToVk } from './key-codes.ts'
 import { steadyNow } from './steady-clock.ts'
-import { type PressOptions, UserIsTyping } from './x11-keys.ts'
+import { type PressOptions, UserIsTyping } from './x11/keys.ts'
 
 /** Nobody who is writing a word rests for so long within it. */
 const PAUSE_MS = 1000

@@ -1,6 +1,6 @@
 import { BrowserWindow, type Rectangle } from 'electron'
 import { listen } from '../ipc/handle.ts'
-import { askX11Display } from '../system/x11-display.ts'
+import { askX11Display } from '../system/x11/display.ts'
 import { sendToPopupWindow } from './popup-messages.ts'
 
 const NOTHING: Rectangle = { x: 0, y: 0, width: 1, height: 1 }

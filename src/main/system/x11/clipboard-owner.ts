@@ -1,8 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { BrowserWindow } from 'electron'
-import { steadyNow } from './steady-clock.ts'
-import type { PasteSource } from './synthetic-keys.ts'
-import { askX11Display } from './x11-display.ts'
+import { steadyNow } from '../steady-clock.ts'
+import type { PasteSource } from '../synthetic-keys.ts'
+import { askX11Display } from './display.ts'
 
 const PATIENCE_MS = 1000
 const TAKEOVER_PATIENCE_MS = 400

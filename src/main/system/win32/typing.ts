@@ -1,5 +1,5 @@
-import { foregroundWindowAnswers, getForegroundWindowInfo } from './foreground-window.ts'
-import { LONGEST_HOLD_MS, waitForModifiersReleased } from './key-state.ts'
+import { foregroundWindowAnswers, getForegroundWindowInfo } from '../foreground-window.ts'
+import { LONGEST_HOLD_MS, waitForModifiersReleased } from '../key-state.ts'
 import { isWin32SendInputAvailable, sendWin32UnicodeText } from './send-input.ts'
 
 /** So much goes out before the program is waited for and the focus is looked at again. */

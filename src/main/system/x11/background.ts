@@ -1,4 +1,4 @@
-import { loadForeignFunctions } from './foreign-functions.ts'
+import { loadForeignFunctions } from '../foreign-functions.ts'
 
 const OPAQUE = 0xff000000
 

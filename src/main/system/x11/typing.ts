@@ -1,7 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { LONGEST_HOLD_MS, waitForModifiersReleased } from './key-state.ts'
-import { openX11Display } from './x11-display.ts'
-import { openX11Keyboard } from './x11-keyboard.ts'
+import { LONGEST_HOLD_MS, waitForModifiersReleased } from '../key-state.ts'
+import { openX11Display } from './display.ts'
+import { openX11Keyboard } from './keyboard.ts'
 
 /**
  * From here to the last one come only media keys and free ones. All are written at once, with one notice:

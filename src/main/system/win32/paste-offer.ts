@@ -1,18 +1,18 @@
 import { extname } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
-import { causeOf } from '../../shared/errors.ts'
-import { getLogger } from './logger.ts'
-import { withWindowsLineBreaks } from './win32-clipboard.ts'
-import type { PasteNews, PasteOrder } from './win32-paste-thread.ts'
-import type { PasteWatch } from './x11-paste-watch.ts'
+import { causeOf } from '../../../shared/errors.ts'
+import { getLogger } from '../logger.ts'
+import type { PasteWatch } from '../x11/paste-watch.ts'
+import { withWindowsLineBreaks } from './clipboard.ts'
+import type { PasteNews, PasteOrder } from './paste-thread.ts'
 
 /** Starting the thread takes a while on a busy machine; without it the text is copied as usual. */
 const OFFER_PATIENCE_MS = 1000
 const OWNER_PATIENCE_MS = 10_000
 const LOOK_EVERY_MS = 10
 /** The build makes a script of its own of it. */
-const THREAD = new URL(`./win32-paste-thread${extname(import.meta.url) === '.ts' ? '.ts' : '.cjs'}`, import.meta.url)
+const THREAD = new URL(`./paste-thread${extname(import.meta.url) === '.ts' ? '.ts' : '.cjs'}`, import.meta.url)
 const log = getLogger('win32-paste-offer')
 
 interface PasteThread {

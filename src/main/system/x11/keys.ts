@@ -1,7 +1,7 @@
-import type { ForeignFunctions } from './foreign-functions.ts'
-import { askX11Display } from './x11-display.ts'
-import { openKeyHolder } from './x11-key-holder.ts'
-import { openX11Keyboard } from './x11-keyboard.ts'
+import type { ForeignFunctions } from '../foreign-functions.ts'
+import { askX11Display } from './display.ts'
+import { openKeyHolder } from './key-holder.ts'
+import { openX11Keyboard } from './keyboard.ts'
 
 const KEYSYMS = {
   BackSpace: 0xff08,

@@ -1,6 +1,7 @@
 import koffi from 'koffi'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { ErrorCode } from '../../shared/errors.ts'
+import { ErrorCode } from '../../../shared/errors.ts'
+import { NutKeyboardPort } from '../synthetic-keys.ts'
 import {
   sendWin32Backspaces,
   sendWin32IdleKey,
@@ -8,11 +9,10 @@ import {
   sendWin32UnicodeReplacement,
   sendWin32UnicodeText,
 } from './send-input.ts'
-import { NutKeyboardPort } from './synthetic-keys.ts'
 
 const sendInput = vi.hoisted(() => vi.fn<(count: number, events: Buffer, size: number) => number>())
 const bind = (declaration: string) => (declaration.includes('SendInput') ? sendInput : (vk: number) => vk + 500)
-vi.mock('./foreign-functions.ts', () => ({ loadForeignFunctions: () => ({ load: () => ({ func: bind }) }) }))
+vi.mock('../foreign-functions.ts', () => ({ loadForeignFunctions: () => ({ load: () => ({ func: bind }) }) }))
 
 Object.defineProperty(process, 'platform', { value: 'win32' })
 

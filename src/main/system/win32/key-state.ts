@@ -1,6 +1,6 @@
-import { causeOf } from '../../shared/errors.ts'
-import { getLogger } from './logger.ts'
-import { bindKeyState } from './win32-input-state.ts'
+import { causeOf } from '../../../shared/errors.ts'
+import { getLogger } from '../logger.ts'
+import { bindKeyState } from './input-state.ts'
 
 let getAsyncKeyState: ((vk: number) => number) | null | undefined
 

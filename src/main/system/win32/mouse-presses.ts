@@ -1,7 +1,7 @@
 import type { BrowserWindow } from 'electron'
-import { causeOf } from '../../shared/errors.ts'
-import { loadForeignFunctions } from './foreign-functions.ts'
-import { getLogger } from './logger.ts'
+import { causeOf } from '../../../shared/errors.ts'
+import { loadForeignFunctions } from '../foreign-functions.ts'
+import { getLogger } from '../logger.ts'
 
 /** With this Windows asks a window what a press on it shall do. */
 const MOUSE_ACTIVATE = 0x21

@@ -1,4 +1,4 @@
-import { loadForeignFunctions } from './foreign-functions.ts'
+import { loadForeignFunctions } from '../foreign-functions.ts'
 
 /** Shift, Lock, Control and five more, each with the keys that stand for it. */
 const MODIFIERS = 8

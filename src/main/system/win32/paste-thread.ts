@@ -1,6 +1,6 @@
 import { parentPort } from 'node:worker_threads'
-import { loadForeignFunctions } from './foreign-functions.ts'
-import { PASSING_MARKS, UNICODE_TEXT } from './win32-clipboard.ts'
+import { loadForeignFunctions } from '../foreign-functions.ts'
+import { PASSING_MARKS, UNICODE_TEXT } from './clipboard.ts'
 
 /** A text to offer; `claim` becomes 1 when it is offered, unless whoever asked has given up and made it 2. */
 export interface PasteOrder {

@@ -1,6 +1,6 @@
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
-import { loadForeignFunctions } from './foreign-functions.ts'
-import { getLogger } from './logger.ts'
+import { causeOf, ErrorCode, VyraError } from '../../../shared/errors.ts'
+import { loadForeignFunctions } from '../foreign-functions.ts'
+import { getLogger } from '../logger.ts'
 
 const log = getLogger('win32-send-input')
 

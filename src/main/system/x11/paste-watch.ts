@@ -1,8 +1,8 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { type ForeignFunctions, loadForeignFunctions } from './foreign-functions.ts'
-import type { PasteSource } from './synthetic-keys.ts'
-import { askX11Display } from './x11-display.ts'
-import { hasPasteKeyOnX11 } from './x11-keys.ts'
+import { type ForeignFunctions, loadForeignFunctions } from '../foreign-functions.ts'
+import type { PasteSource } from '../synthetic-keys.ts'
+import { askX11Display } from './display.ts'
+import { hasPasteKeyOnX11 } from './keys.ts'
 
 const ALL_CLIENTS = 3
 const FROM_CLIENT = 1

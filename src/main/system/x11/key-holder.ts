@@ -1,16 +1,16 @@
 import { extname } from 'node:path'
 import { Worker } from 'node:worker_threads'
-import { causeOf } from '../../shared/errors.ts'
-import { getLogger } from './logger.ts'
-import type { openX11Keyboard } from './x11-keyboard.ts'
-import type { KeyHolder } from './x11-release-thread.ts'
+import { causeOf } from '../../../shared/errors.ts'
+import { getLogger } from '../logger.ts'
+import type { openX11Keyboard } from './keyboard.ts'
+import type { KeyHolder } from './release-thread.ts'
 
 const [SYNCHRONOUS, CURRENT_TIME, NOTHING, GRANTED] = [0, 0, 0, 0]
 const [INPUT_ONLY, OVERRIDE_REDIRECT] = [2, 1 << 9]
 /** `XSetWindowAttributes`, where that attribute stands. */
 const ATTRIBUTES = { size: 112, overrideRedirect: 88 }
 /** The build makes a script of its own of it. */
-const THREAD = new URL(`./x11-release-thread${extname(import.meta.url) === '.ts' ? '.ts' : '.cjs'}`, import.meta.url)
+const THREAD = new URL(`./release-thread${extname(import.meta.url) === '.ts' ? '.ts' : '.cjs'}`, import.meta.url)
 
 const log = getLogger('x11-key-holder')
 

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { loadForeignFunctions } from './foreign-functions.ts'
+import { loadForeignFunctions } from '../foreign-functions.ts'
 
 /** Keep a text out of the clipboard's history, and from other computers. */
 export const PASSING_MARKS = [

@@ -1,6 +1,6 @@
-import type { ForegroundWindowInfo } from './foreground-window-info.ts'
-import { steadyNow } from './steady-clock.ts'
-import { askX11Display } from './x11-display.ts'
+import type { ForegroundWindowInfo } from '../foreground-window-info.ts'
+import { steadyNow } from '../steady-clock.ts'
+import { askX11Display } from './display.ts'
 
 /** What is asked again for the same window only after a while: each answer takes a trip to the display. */
 let last: { focused: number; at: number; info: ForegroundWindowInfo } | undefined

@@ -1,4 +1,4 @@
-import { loadForeignFunctions } from './foreign-functions.ts'
+import { loadForeignFunctions } from '../foreign-functions.ts'
 
 const INFO_SIZE = 8
 const VK_SHIFT = 16

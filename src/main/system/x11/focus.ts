@@ -1,5 +1,5 @@
-import { LINUX_TERMINALS } from '../../shared/typing/applications.ts'
-import { askX11Display, openX11Display } from './x11-display.ts'
+import { LINUX_TERMINALS } from '../../../shared/typing/applications.ts'
+import { askX11Display, openX11Display } from './display.ts'
 
 const TERMINAL_CLASSES: ReadonlySet<string> = new Set(LINUX_TERMINALS)
 

@@ -1,5 +1,5 @@
 import { parentPort, workerData } from 'node:worker_threads'
-import { loadForeignFunctions } from './foreign-functions.ts'
+import { loadForeignFunctions } from '../foreign-functions.ts'
 
 /**
  * What a correction and the shortest word typed behind it may take. Nobody who types takes a keyboard that is dead

@@ -1,6 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import { type ForeignFunctions, loadForeignFunctions } from './foreign-functions.ts'
-import { steadyNow } from './steady-clock.ts'
+import { type ForeignFunctions, loadForeignFunctions } from '../foreign-functions.ts'
+import { steadyNow } from '../steady-clock.ts'
 
 const ANY_TYPE = 0
 const CLIENT_MESSAGE = 33
