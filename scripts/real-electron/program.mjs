@@ -21,6 +21,12 @@ const FILE_PATHS = `{
 }`
 
 /**
+ * Its brackets tell V8 that the function runs at once, and needn't be read a second time for that. In older ones they
+ * do so only round a plain function.
+ */
+const MODULE_WRAPPER = /(=[\w$]+\(\()(?:([\w$]+)|\(([\w$,]*)\))=>\{/g
+
+/**
  * Builds the program for an Electron that is older than the one that it is written for, without a change in its code,
  * and answers the folder to start. By default for the one of `prepareElectron`.
  */
@@ -61,6 +67,10 @@ export async function prepareProgram({
       writeFileSync(join(folder, 'main/start.cjs'), `require('./electron-45.cjs')\nrequire('./index.cjs')\n`)
       const pages = join(folder, 'renderer')
       writeFileSync(join(pages, 'newer-chromium.js'), forPages)
+      for (const name of globSync('assets/*.js', { cwd: pages })) {
+        const script = join(pages, name)
+        writeFileSync(script, readFileSync(script, 'utf8').replace(MODULE_WRAPPER, '$1function($2$3){'))
+      }
       for (const name of globSync('**/*.html', { cwd: pages })) {
         const page = join(pages, name)
         const script = relative(dirname(page), join(pages, 'newer-chromium.js'))
