@@ -21,8 +21,13 @@ test('goes on without what it can spare, and ends with a message without the res
     step('create-windows', true),
   ])
   expect(started).toEqual(['tray', 'database'])
-  expect(callsOf('dialog.showErrorBox')).toEqual([
-    ['VYRA-ZARED 초기화 실패', expect.stringContaining('문제가 생겼습니다.')],
+  expect(callsOf('dialog.showMessageBox')).toEqual([
+    [
+      expect.objectContaining({
+        title: 'VYRA-ZARED 초기화 실패',
+        detail: expect.stringContaining('문제가 생겼습니다.'),
+      }),
+    ],
   ])
   expect(callsOf('app.quit')).toHaveLength(1)
 })

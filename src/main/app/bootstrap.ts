@@ -2,7 +2,7 @@ import { app, dialog } from 'electron'
 import { errorText } from '../../shared/errors/explain-error.ts'
 import { getMainWindow } from '../ipc/main-window-reference.ts'
 import { getLogger } from '../system/logger.ts'
-import { getIsQuitting } from '../system/run-state.ts'
+import { getIsQuitting, setIsQuitting } from '../system/run-state.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { setupLifecycle } from './lifecycle.ts'
 import { criticalStep, type StartupStep, WINDOW_STEPS } from './window-steps.ts'
@@ -47,7 +47,11 @@ export async function runSteps(steps: readonly StartupStep[]): Promise<boolean> 
         const t = getPopupTranslator()
         // An empty one would cover the message.
         getMainWindow()?.destroy()
-        dialog.showErrorBox(t('shell.startFailed.title'), errorText(thrown, t))
+        // Nor may another one open behind it.
+        setIsQuitting(true)
+        const title = t('shell.startFailed.title')
+        // An error box would stop this thread, which then hears of no end of the session.
+        await dialog.showMessageBox({ type: 'error', title, message: title, detail: errorText(thrown, t) })
         app.quit()
         return false
       }

@@ -32,6 +32,7 @@ interface OpenDatabase {
 
 /** For all that is stored together. */
 const TO_DISK_AFTER_MS = 100
+const LOCK_PATIENCE_MS = 5000
 
 const log = getLogger('database')
 const staleListeners = new Listeners<AccountDatabase>((thrown) =>
@@ -100,12 +101,15 @@ export function getUserDbPath(userId: string): string {
   return join(app.getPath('userData'), 'users', userId, 'vyra.db')
 }
 
-export function openLocal(): { created: boolean; dbPath: string } {
-  return openForUser(LOCAL_USER_ID)
+export function openLocal(lockPatienceMs?: number): { created: boolean; dbPath: string } {
+  return openForUser(LOCAL_USER_ID, lockPatienceMs)
 }
 
-/** Switches to an account's database. Until the new one is open and complete the old one stays current. */
-export function openForUser(userId: string): { created: boolean; dbPath: string } {
+/**
+ * Switches to an account's database. Until the new one is open and complete the old one stays current. Everything
+ * stands still while it waits for another program's lock, as long as `lockPatienceMs` says.
+ */
+export function openForUser(userId: string, lockPatienceMs = LOCK_PATIENCE_MS): { created: boolean; dbPath: string } {
   if (!userId) throw openFailure('openForUser requires a userId')
   if (current?.userId === userId) {
     log.info(`Database already open for user: ${userId}`)
@@ -116,7 +120,7 @@ export function openForUser(userId: string): { created: boolean; dbPath: string 
   const existed = existsSync(dbPath)
   mkdirSync(dirname(dbPath), { recursive: true })
   log.info(`Opening database for user ${userId} at: ${dbPath} (existed=${existed})`)
-  const { database, aside } = openOrReplace(dbPath, userId)
+  const { database, aside } = openOrReplace(dbPath, userId, lockPatienceMs)
   closeCurrent()
   current = { database, userId }
   log.info(`Database opened for user: ${userId}`)
@@ -138,15 +142,19 @@ export function closeCurrent(): void {
   log.info(`Database closed (user was: ${userId})`)
 }
 
-function openOrReplace(path: string, userId: string): { database: AccountDatabase; aside?: string } {
+function openOrReplace(
+  path: string,
+  userId: string,
+  lockPatienceMs: number,
+): { database: AccountDatabase; aside?: string } {
   try {
     try {
-      return { database: connect(path) }
+      return { database: connect(path, lockPatienceMs) }
     } catch (thrown) {
       if (!isDamage(thrown)) throw thrown
       const aside = setDamagedAside(path)
       log.error(`Damaged database set aside: ${path} -> ${aside} (${causeOf(thrown)})`)
-      const database = connect(path)
+      const database = connect(path, lockPatienceMs)
       if (!copyAllRows(aside, database.$client)) return { database, aside }
       log.info('All its rows are in the new one')
       removeDatabase(aside)
@@ -162,9 +170,11 @@ function openOrReplace(path: string, userId: string): { database: AccountDatabas
   }
 }
 
-function connect(path: string): AccountDatabase {
-  const connection = new Connection(path)
+function connect(path: string, lockPatienceMs: number): AccountDatabase {
+  const connection = new Connection(path, { timeout: lockPatienceMs })
   try {
+    // Only this wait is the caller's: a migration that met a lock would be left out.
+    connection.exec('BEGIN IMMEDIATE; COMMIT')
     applySchema(connection)
     if (isFoundDamaged(path, connection)) throw new Connection.SqliteError('damage found', 'SQLITE_CORRUPT')
     repairOnDemand(connection, path)

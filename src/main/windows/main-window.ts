@@ -103,11 +103,11 @@ export function createMainWindow(): BrowserWindow {
   return window
 }
 
-/** Brings the window up, anew when it was lost. Before start-up has made it there is none to show. */
+/** Brings the window up, anew when it was lost. Before start-up has made it, and at the end, there is none to show. */
 export function showMainWindow(): BrowserWindow | null {
   let window = getMainWindow()
   if (!window || window.isDestroyed()) {
-    if (!createdOnce) return null
+    if (!createdOnce || getIsQuitting()) return null
     window = createMainWindow()
   } else if (window.webContents.isCrashed()) {
     window.webContents.reload()
