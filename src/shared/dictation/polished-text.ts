@@ -43,11 +43,11 @@ function isSameText(said: string, text: string): boolean {
     /\p{L}/u.test(sentence) && compareUnits(unitsOf(sentence), own).share < LEAST_OWN_OF_SENTENCE
   if (splitSpokenSentences(text).some(isMadeUp)) return false
 
-  const { meant, takenBack } = withoutTakenBack(said)
+  const { meant, takenBack, told } = withoutTakenBack(said)
   const lost = compareUnits(unitsOf(meant), kept, lettersOf(text))
   if (lost.share < LEAST_KEPT || lost.longestGap > LONGEST_GAP || lost.lastGap > LONGEST_LAST_GAP) return false
   const isStillThere = compareUnits(unitsOf(takenBack), kept).share > 0.7
-  return claimsTheSame(said, { meant, denied: isStillThere ? said : meant }, text)
+  return claimsTheSame(said, { meant, denied: isStillThere ? told : meant }, text)
 }
 
 function isChinese(text: string): boolean {
@@ -55,13 +55,16 @@ function isChinese(text: string): boolean {
 }
 
 /** Nobody takes back all of a long text, and "sorry" and "wait" are also said in earnest. */
-function withoutTakenBack(said: string): { meant: string; takenBack: string } {
+function withoutTakenBack(said: string): { meant: string; takenBack: string; told: string } {
   const parts = said.split(TAKEN_BACK)
+  // The "no" that takes something back denies nothing.
+  const told = parts.join(' ')
   const last = parts.pop() ?? ''
   const words = parts.map((part) => part.trim().split(/\s+/))
   return {
     meant: [...words.flatMap((part) => part.slice(0, -MOST_TAKEN_BACK)), last].join(' '),
     takenBack: words.flatMap((part) => part.slice(-MOST_TAKEN_BACK)).join(' '),
+    told,
   }
 }
 
@@ -74,25 +77,40 @@ const ASIDES =
 /** Some say the signs and lines that they want. */
 const SPOKEN_SIGNS = new RegExp(
   `(?<!\\p{L})(?:${[
-    '(?:open|close|end) (?:quotes?|quotation marks?|brackets?|parenthes[ie]s)|(?:question|exclamation) mark|new (?:line|paragraph)',
+    '(?:open|close|end) (?:quotes?|quotation marks?|brackets?|parenthes[ie]s)|(?:question|exclamation) mark|(?:new|next) (?:line|paragraph)|full stop|(?:(?:new|next) )?bullet(?: point)?',
     'neue zeile|neuer absatz|anführungszeichen (?:auf|zu|unten|oben)|klammer (?:auf|zu)',
-    "(?:ouvr|ferm)(?:ez|er?|ir) (?:les guillemets|la parenthèse)|points? (?:d['’](?:interrogation|exclamation)|de suspension|virgule|final)|(?:retour )?à la ligne",
+    "(?:ouvr|ferm)(?:ez|er?|ir) (?:les guillemets|la parenthèse)|points? (?:d['’](?:interrogation|exclamation)|de suspension|virgule|final)|deux[- ]points|(?:retour )?à la ligne|nouvelle ligne|nouveau paragraphe",
     '(?:abr|cerr|cierr)(?:ir|ar|[aeo]) (?:comillas|paréntesis)|punto (?:y aparte|y seguido|y coma|final)|dos puntos|(?:signo|puntos) de (?:interrogación|exclamación|admiración)|nueva línea',
-    '(?:abr|fech)(?:ir|ar|[aeo]) (?:aspas|parênteses)|ponto (?:e vírgula|final|de (?:interrogação|exclamação))|dois pontos|nova linha',
+    '(?:abr|fech)(?:ir|ar|[aeo]) (?:aspas|parênteses)|ponto (?:e vírgula|final|de (?:interrogação|exclamação))|dois pontos|nova linha|novo parágrafo',
+    '(?:apr|chiud)(?:ire|[aeio]) (?:le )?(?:virgolette|parentesi)|punto (?:interrogativo|esclamativo|e virgola)|due punti|a capo|nuov[ao] (?:riga|paragrafo)',
+    '(?:с новой|новая) стро[кч]\\p{L}+|новый абзац|(?:вопросительный|восклицательный) знак|(?:открыть|закрыть) (?:кавычки|скобки)',
+    '쉼표|마침표|물음표|느낌표|줄\\s?바꿈|새 (?:줄|문단)|(?:따옴표|괄호) (?:열고|닫고)',
   ].join('|')})(?!\\p{L})[,.?!…]*`,
   'giu',
 )
 
+/** A colon, or two points that somebody has won. */
+const TWO_POINTS = /^(?:deux|dos|dois|due)[ -]/i
+
+const IS_LIST = /^\s*(?:\d{1,2}[.)]|[-*•])\s/m
+/** What begins an entry of a list for who speaks it. */
+const SPOKEN_ENTRIES =
+  /(?<!\p{L})(?:(?:number|point|nummer|punkt|numéro|número|numero) (?:\p{L}+|\d+)|(?:first|second|third|fourth|fifth|last)ly|(?:ers|zwei|drit|vier|fünf)tens|\p{L}+i[eè]mement|premièrement|(?:primer|segund|tercer|terceir|second|terz)[ao])(?!\p{L})[,.:]*/giu
+
 function withoutAsides(said: string, text: string): string {
   const written = text.toLowerCase()
-  const keepIfWritten = (aside: string) => (written.includes(aside.toLowerCase().replace(/[,.?!…]+$/, '')) ? aside : '')
-  const left = said.replace(ASIDES, keepIfWritten).replace(SPOKEN_SIGNS, keepIfWritten)
+  const keepIfWritten = (aside: string) =>
+    written.includes(aside.toLowerCase().replace(/[,.?!…:]+$/, '')) || (TWO_POINTS.test(aside) && !text.includes(':'))
+      ? aside
+      : ''
+  const plain = said.replace(ASIDES, keepIfWritten).replace(SPOKEN_SIGNS, keepIfWritten)
+  const left = IS_LIST.test(text) ? plain.replace(SPOKEN_ENTRIES, keepIfWritten) : plain
   return /\p{L}/u.test(left) ? left.trim() : said
 }
 
 /** After these a word, a number or half a sentence is rightly missing. */
 const TAKEN_BACK =
-  /\b(?:no wait|wait no|wait|no sorry|sorry|i mean|or rather|rather|actually|scratch that|make that|(?<=,\s?)no(?=,\s)|nein|quatsch|vielmehr|enfin|non(?=,?\s(?:à|au|plutôt|pardon|\p{L}+di(?!\p{L})|dimanche))|pardon|perdón|digo|mejor dicho|quer dizer|aliás|desculpa)\b|(?<!\p{L})(?:아니|아니다|아니지|아니아니|정정|\S*아니라|нет|точнее|вернее|à không)(?!\p{L})|말고|じゃなくて|ではなく|いや|不对|不是|不對|ไม่ใช่/iu
+  /\b(?:no wait|wait no|wait|no sorry|sorry|i mean|or rather|rather|actually|(?:scratch|strike|delete|scrap) that|make that|(?<=[,.] )corr[ei][cç]\p{L}+(?=[,.:])|(?<=,\s?)no(?=,\s)|nein|quatsch|vielmehr|ich mein(?:t?e)|besser gesagt|je veux dire|(?:ou|non) plutôt|efface ça|enfin|non(?=,?\s(?:à|au|plutôt|pardon|\p{L}+di(?!\p{L})|dimanche))|pardon|perdón|digo|mejor dicho|quiero decir|quer dizer|ou melhor|aliás|desculpa|anzi|v(?:oglio|olevo) dire)\b|(?<!\p{L})(?:아니|아니다|아니지|아니아니|정정|\S*아니라|нет|точнее|вернее|à không)(?!\p{L})|말고|じゃなくて|ではなく|いや|不对|不是|不對|ไม่ใช่/iu
 
 // What models put around their answer
 
