@@ -1,7 +1,10 @@
 import { expect, test } from 'vitest'
 import { listAudioDevices } from './audio-devices.ts'
 
-const endpoint = (name: string) => ({ InstanceId: `id of ${name}`, FriendlyName: name })
+const endpoint = (name: string, direction = 1) => ({
+  InstanceId: `SWD\\MMDEVAPI\\{0.0.${direction}.00000000}.{${name}}`,
+  FriendlyName: name,
+})
 const macItem = (name: string, inputs: number, isDefault = '') => ({
   _name: name,
   coreaudio_device_input: inputs,
@@ -15,13 +18,13 @@ test.each<[string, string, string | Error, [id: string, label: string, isDefault
   [
     'several',
     'win32',
-    JSON.stringify([{}, endpoint('마이크'), endpoint('Line')]),
+    JSON.stringify([{}, endpoint('Speakers', 0), endpoint('마이크'), endpoint('Line')]),
     [
-      ['마이크', '마이크', true],
+      ['마이크', '마이크', false],
       ['Line', 'Line', false],
     ],
   ],
-  ['a single', 'win32', JSON.stringify(endpoint('마이크')), [['마이크', '마이크', true]]],
+  ['a single', 'win32', JSON.stringify(endpoint('마이크')), [['마이크', '마이크', false]]],
   ['unreadable', 'win32', 'error', [['default', '기본 마이크 (Default)', true]]],
   ['failed', 'win32', new Error('timed out'), [['default', '기본 마이크 (Default)', true]]],
   [

@@ -59,15 +59,18 @@ export function isFinal(devices: readonly AudioDeviceInfo[]): boolean {
   return !devices.includes(WINDOWS_FALLBACK)
 }
 
-/** The recorder finds a Windows device by its friendly name, so the name is the id. */
+/** Windows lists speakers as well, whose ids begin with this. */
+const PLAYS_SOUND = /\\MMDEVAPI\\\{0\.0\.0\./i
+
+/** The recorder finds a Windows device by its friendly name, so the name is the id. Which one is the default isn't told. */
 async function windowsDevices(queries: DeviceQueries): Promise<AudioDeviceInfo[]> {
   try {
     const output = (await queries.windows()).trim()
     const parsed: unknown = JSON.parse(output)
     const endpoints = (Array.isArray(parsed) ? parsed : [parsed]) as { InstanceId?: string; FriendlyName?: string }[]
     const devices = endpoints
-      .filter((endpoint) => endpoint?.InstanceId && endpoint.FriendlyName)
-      .map(({ FriendlyName: name = '' }, index) => ({ deviceId: name, label: name, isDefault: index === 0 }))
+      .filter((endpoint) => endpoint?.InstanceId && endpoint.FriendlyName && !PLAYS_SOUND.test(endpoint.InstanceId))
+      .map(({ FriendlyName: name = '' }) => ({ deviceId: name, label: name, isDefault: false }))
     return devices.length > 0 ? devices : [WINDOWS_FALLBACK]
   } catch {
     return [WINDOWS_FALLBACK]
