@@ -1,12 +1,14 @@
 import { execFile, spawn } from 'node:child_process'
 import {
   closeSync,
+  copyFileSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
   openSync,
   readdirSync,
   readFileSync,
+  rmSync,
   symlinkSync,
 } from 'node:fs'
 import { join } from 'node:path'
@@ -65,8 +67,12 @@ export const windowsPath = (path: string) => `Z:${path.replaceAll('/', '\\')}`
 export async function openWindowsMachine(display: Display): Promise<WindowsMachine> {
   const tools = await prepareWindows()
   const folder = mkdtempSync(join(cache, 'machine-'))
-  // Links in place of copies: Wine replaces the files that it changes.
+  // Links in place of copies: Wine replaces the files that it changes, but for its registry.
   await run('cp', ['-al', `${join(tools, 'windows')}/.`, folder])
+  for (const name of readdirSync(folder).filter((name) => name.endsWith('.reg'))) {
+    rmSync(join(folder, name))
+    copyFileSync(join(tools, 'windows', name), join(folder, name))
+  }
   const own = { ...wineEnvironment, WINEPREFIX: folder, DISPLAY: display.name }
   let count = 0
   const start: WindowsMachine['start'] = (program, values = [], more = {}) => {
