@@ -317,7 +317,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
       this.#accelerators.notePressed(event.actionId)
       keepMenuClosed(event.binding)
       this.#giveTypingModeBackWhileHeld(event)
-    } else this.#giveTypingModeBack(event)
+    } else if (!event.isForCharacter) this.#giveTypingModeBack(event)
     for (const listener of this.rawListeners('triggered')) {
       try {
         listener.call(this, event)
