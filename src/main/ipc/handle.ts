@@ -104,12 +104,14 @@ function failureEnvelope<Argument>(thrown: unknown, argument: Argument, failure:
     // A malformed argument must not turn the answer into a rejection.
   }
   const text = operation ? `${operation}: ${causeOf(thrown)}` : causeOf(thrown)
-  return ipcError(failure.code, text, undefined, reasonOf(thrown) ?? reasonUnlessGone(failure.code))
+  return ipcError(failure.code, text, undefined, reasonOf(thrown) ?? reasonUnlessTelling(failure.code))
 }
 
-/** Only a failure that says so itself may tell people that their record is gone. */
-function reasonUnlessGone(code: number): Reason | undefined {
-  return reasonOfCode(code) === 'error.gone' ? { key: 'error.general' } : undefined
+/** Only a failure that says so itself may tell people that their record is gone, or blame the AI model. */
+const TELLING = ['error.gone', 'error.modelFailed']
+
+function reasonUnlessTelling(code: number): Reason | undefined {
+  return TELLING.includes(reasonOfCode(code) ?? '') ? { key: 'error.general' } : undefined
 }
 
 function isFailure(answer: unknown): answer is IPCFailure {
