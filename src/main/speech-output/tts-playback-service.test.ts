@@ -46,19 +46,20 @@ test('on Windows one process reads all texts, none as script, and a blocked one 
   })
   const voice = new Win32Voice(start as never)
   const text = `'); Remove-Item x; "한글 $(evil)`
-  await voice.speak(text, 1.5)
-  await voice.speak(text, 4)
+  await voice.speak(text, 1.5, 'ko')
+  await voice.speak(text, 4, "en' }")
   expect(start).toHaveBeenCalledOnce()
   expect(commands.map((command) => /Rate = (\d+);/.exec(command)?.[1])).toEqual(['3', '10'])
+  expect(commands.map((command) => /-like '(.*?)\*'/.exec(command)?.[1])).toEqual(['ko', 'en'])
   const [, escaped = ''] = /Unescape\('([\w \\]*)'\)/.exec(commands[0] ?? '') ?? []
   expect(JSON.parse(`"${escaped}"`)).toBe(text)
   // Something may have ended it since.
   start.mock.results[0]?.value.emit('close')
   await turn()
-  await voice.speak(text, 1)
+  await voice.speak(text, 1, 'ko')
   expect(start).toHaveBeenCalledTimes(2)
   answer = 'failed: MethodInvocationNotSupportedInConstrainedLanguage'
-  await expect(voice.speak(text, 1)).rejects.toMatchObject({ reason: { key: 'error.powershell' } })
+  await expect(voice.speak(text, 1, 'ko')).rejects.toMatchObject({ reason: { key: 'error.powershell' } })
 })
 
 test('on Linux the text is read in the language of the program, and nobody else can list it', () => {

@@ -127,7 +127,7 @@ export class TTSPlaybackService extends EventEmitter<TTSEvents> {
   }
 
   async #speakOne({ text, language }: Passage): Promise<void> {
-    if (this.#platform === 'win32') return this.#windowsVoice.speak(text, configGet('ttsSpeed'))
+    if (this.#platform === 'win32') return this.#windowsVoice.speak(text, configGet('ttsSpeed'), language)
     const generation = this.#generation
     const voice = this.#platform === 'darwin' ? await macVoiceFor(language) : undefined
     if (generation !== this.#generation) return
