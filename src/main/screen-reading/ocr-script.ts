@@ -10,8 +10,6 @@ try {
   $null = [Windows.Media.Ocr.OcrEngine, Windows.Foundation, ContentType = WindowsRuntime]
   $null = [Windows.Media.Ocr.OcrResult, Windows.Foundation, ContentType = WindowsRuntime]
   $null = [Windows.Globalization.Language, Windows.Foundation, ContentType = WindowsRuntime]
-  $null = [Windows.Storage.StorageFile, Windows.Foundation, ContentType = WindowsRuntime]
-  $null = [Windows.Storage.FileAccessMode, Windows.Foundation, ContentType = WindowsRuntime]
   $null = [Windows.Storage.Streams.IRandomAccessStream, Windows.Foundation, ContentType = WindowsRuntime]
   $null = [Windows.Graphics.Imaging.BitmapDecoder, Windows.Foundation, ContentType = WindowsRuntime]
   $null = [Windows.Graphics.Imaging.BitmapTransform, Windows.Foundation, ContentType = WindowsRuntime]
@@ -38,9 +36,10 @@ try {
   }
 
   $scale = [double]::Parse($env:VYRA_OCR_SCALE, [Globalization.CultureInfo]::InvariantCulture)
-  $file = Wait-Operation ([Windows.Storage.StorageFile]::GetFileFromPathAsync($env:VYRA_OCR_IMAGE)) ([Windows.Storage.StorageFile])
-  $stream = Wait-Operation ($file.OpenAsync([Windows.Storage.FileAccessMode]::Read)) ([Windows.Storage.Streams.IRandomAccessStream])
+  # Not through Windows' storage files: those refuse some paths to programs that aren't from its store.
+  $picture = [System.IO.File]::OpenRead($env:VYRA_OCR_IMAGE)
   try {
+    $stream = [System.IO.WindowsRuntimeStreamExtensions]::AsRandomAccessStream($picture)
     $decoder = Wait-Operation ([Windows.Graphics.Imaging.BitmapDecoder]::CreateAsync($stream)) ([Windows.Graphics.Imaging.BitmapDecoder])
     $transform = New-Object Windows.Graphics.Imaging.BitmapTransform
     $transform.ScaledWidth = [uint32][Math]::Round($decoder.PixelWidth * $scale)
@@ -54,7 +53,7 @@ try {
       [Windows.Graphics.Imaging.ColorManagementMode]::DoNotColorManage
     )) ([Windows.Graphics.Imaging.SoftwareBitmap])
   } finally {
-    try { ([IDisposable]$stream).Dispose() } catch {}
+    $picture.Dispose()
   }
 
   $engine = $null
