@@ -175,11 +175,11 @@ test('what is dictated on a page of our own is offered, unless a field there tak
   const search = main.locator('input').first()
   await search.click()
   await dictation.speak()
-  await until('the text', async () => (await search.inputValue()) === 'These words were spoken.')
+  await until('the text', async () => (await search.inputValue()) === 'These words were spoken')
   await dictation.speak()
   await until(
     'both texts',
-    async () => (await search.inputValue()) === 'These words were spoken. These words were spoken.',
+    async () => (await search.inputValue()) === 'These words were spoken these words were spoken',
   )
 })
 

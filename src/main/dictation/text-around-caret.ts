@@ -14,7 +14,7 @@ const PATIENCE_MS = 250
 const IN_OWN_FIELD = `(({ activeElement: field }) => {
   const isText = field?.matches('textarea, input:not([type=password])') && field.selectionStart === field.selectionEnd
   const [text, caret] = isText ? [field.value ?? '', field.selectionStart ?? 0] : ['', 0]
-  return { before: text.slice(0, caret), after: text.slice(caret) }
+  return { before: text.slice(0, caret), after: text.slice(caret), isShort: isText && field.matches('input') }
 })(document)`
 
 const UNKNOWN: TextAround = { before: '', after: '' }

@@ -66,6 +66,15 @@ test.each([
   expect(joinedTo({ before, after }, 'Martin Weber.')).toBe(written)
 })
 
+test.each([
+  ['Budget meeting.', 'Budget meeting'],
+  ['Wo ist Anna?', 'Wo ist Anna?'],
+  ['Call me. I am late.', 'Call me. I am late.'],
+  ['予算会議。', '予算会議'],
+])('in a field for a name or a search "%s" is written "%s"', (dictated, written) => {
+  expect(joinedTo({ before: '', after: '', isShort: true }, dictated)).toBe(written)
+})
+
 test('nothing stands between a dictated text and the end of a German quotation', () => {
   expect(joinedTo({ before: 'Sie sagte: „', after: '“' }, 'Guten Morgen.')).toBe('Guten Morgen.')
 })

@@ -56,18 +56,21 @@ const ELIDED_BEFORE_SMALL = /^(?:[CDJLMNST]|(?:Jus|Lors|Puis|Quoi)?[Qq]u)['’](
 /** The rest of a sentence. Names such as "iPhone" may begin one. */
 const GOES_ON = /^[^\S\n]*(?:\p{Ll}+(?!\p{L})|[,;:.!?…)])/u
 const FULL_STOP = /(?<!\.)\.$/
+const ONE_SENTENCE = /^(?!.*[.!?…。！？]\s*\S)(.*)[.。]$/su
 
 export interface TextAround {
   before: string
   after: string
+  /** For a name, a title or what to search for, which end without a full stop. */
+  isShort?: boolean
 }
 
 /** Of somebody who is typing on. */
 export const BETWEEN_WORDS: TextAround = { before: 'a ', after: 'A' }
 
 /** A dictated text as it is written between what stands around the caret: with blanks, unless there are some. */
-export function joinedTo({ before, after }: TextAround, dictated: string): string {
-  let text = dictated.replace(SMALL_WORD, '$1')
+export function joinedTo({ before, after, isShort }: TextAround, dictated: string): string {
+  let text = dictated.replace(isShort ? ONE_SENTENCE : SMALL_WORD, '$1')
   if (MAY_BEGIN_SENTENCE.test(before)) text = text.replace(SMALL_SENTENCE, (letter) => letter.toUpperCase())
   else {
     if (GOES_ON.test(after)) text = text.replace(FULL_STOP, '')
