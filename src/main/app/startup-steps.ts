@@ -44,6 +44,7 @@ import { tellOfMissingParts } from './missing-parts.ts'
 import { announceNewDays } from './new-day.ts'
 import { initPopupWindows } from './popup-wiring.ts'
 import { registerAllIpcHandlers } from './register-all.ts'
+import { followScreenReader } from './screen-reader.ts'
 import { initConfigEffects } from './settings-effects.ts'
 import { initInputIntelligence } from './typing-wiring.ts'
 import { criticalStep, type StartupStep, step } from './window-steps.ts'
@@ -107,6 +108,7 @@ const STEPS: readonly StartupStep[] = [
   }),
   step('native-parts', tellOfMissingParts),
   step('new-days', announceNewDays),
+  step('screen-reader', followScreenReader),
 ]
 
 /** In this order. The shell opens the window in between, which else waits for all of them. */
