@@ -40,11 +40,16 @@ export function SettingsModal({ open, initialTab = 'general', onClose }: Setting
     page.current?.scrollIntoView()
   }, [tab])
   if (!open) return null
+  const heading = (
+    <PhosphorText variant="title" component="h1" id={headingId}>
+      {t('settings.title')}
+    </PhosphorText>
+  )
   if (settings.isLoading) {
     return (
-      <p role="status" className={classes.loading}>
-        {t('common.loading')}
-      </p>
+      <div className={classes.page}>
+        <div className={classes.side}>{heading}</div>
+      </div>
     )
   }
 
@@ -93,9 +98,7 @@ export function SettingsModal({ open, initialTab = 'general', onClose }: Setting
   return (
     <div ref={page} className={classes.page}>
       <div className={classes.side}>
-        <PhosphorText variant="title" component="h1" id={headingId}>
-          {t('settings.title')}
-        </PhosphorText>
+        {heading}
         <div
           role="tablist"
           aria-labelledby={headingId}

@@ -102,6 +102,7 @@ export function Shell() {
           <PageBoundary seq={seq}>
             <Suspense fallback={null}>
               <CurrentPage route={route} settingsTab={settingsTab} onCloseSettings={back} />
+              <FocusOnPage seq={seq} />
             </Suspense>
           </PageBoundary>
         </OverlayScrollbarsComponent>
@@ -116,6 +117,19 @@ export function Shell() {
       <VoiceAlert onOpenSettings={openSettingsTab} />
     </div>
   )
+}
+
+/** Whoever opens a page with the keyboard, or hears it read, goes on there and not behind the sidebar's entry. */
+function FocusOnPage({ seq }: { seq: number }) {
+  const atStart = useRef(seq)
+  useEffect(() => {
+    // Many pages choose a better place themselves.
+    if (seq === atStart.current || document.activeElement?.closest('main')) return
+    const heading = document.querySelector<HTMLElement>('main h1')
+    heading?.setAttribute('tabindex', '-1')
+    heading?.focus({ preventScroll: true })
+  }, [seq])
+  return null
 }
 
 function CurrentPage(props: { route: AppRoute; settingsTab: SettingsTabId; onCloseSettings: () => void }) {
