@@ -73,7 +73,12 @@ export function DictionaryPage() {
           </>
         }
       />
-      <SearchInput value={search} onChange={setSearch} placeholder={t('tools.dictionary.search')} />
+      <SearchInput
+        value={search}
+        onChange={setSearch}
+        placeholder={t('tools.dictionary.search')}
+        found={dictionary.query ? total : undefined}
+      />
       {dictionary.hasFailed && (
         <ToolLoadError message={t('tools.dictionary.loadFailed')} onRetry={() => void reload()} />
       )}

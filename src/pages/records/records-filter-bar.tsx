@@ -22,6 +22,8 @@ const MODE_LABELS: Record<RecordModeFilter, TextKey> = {
 interface RecordsFilterBarProps {
   queryInput: string
   filter: RecordsFilter
+  /** How many records are shown for it. */
+  found: number
   isActive: boolean
   tags: readonly MemoTagCount[]
   onQueryChange: (query: string) => void
@@ -31,11 +33,16 @@ interface RecordsFilterBarProps {
 }
 
 export function RecordsFilterBar(props: RecordsFilterBarProps) {
-  const { queryInput, filter, isActive, tags, onQueryChange, onChange, onToggleTag, onReset } = props
+  const { queryInput, filter, found, isActive, tags, onQueryChange, onChange, onToggleTag, onReset } = props
   const { t } = useI18n()
   return (
     <div className={classes.filterBar}>
-      <SearchInput value={queryInput} onChange={onQueryChange} placeholder={t('records.searchPlaceholder')} />
+      <SearchInput
+        value={queryInput}
+        onChange={onQueryChange}
+        placeholder={t('records.searchPlaceholder')}
+        found={isActive ? found : undefined}
+      />
       {/* biome-ignore lint/a11y/useSemanticElements: a fieldset is for form fields */}
       <div role="group" aria-label={t('records.filter.label')} className={classes.chips}>
         {RECORD_MODE_FILTERS.map((mode) => (

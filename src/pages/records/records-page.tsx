@@ -165,6 +165,7 @@ export function HistoryPage() {
         <RecordsFilterBar
           queryInput={queryInput}
           filter={filter}
+          found={shown.length}
           isActive={isRecordsFilterActive({ ...filter, query: queryInput })}
           tags={tags}
           onQueryChange={setQueryInput}

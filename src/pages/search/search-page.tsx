@@ -1,4 +1,4 @@
-import { Skeleton, VisuallyHidden } from '@mantine/core'
+import { Skeleton } from '@mantine/core'
 import {
   IconAlertTriangle,
   IconArrowLeft,
@@ -58,10 +58,10 @@ export function UnifiedSearchPage() {
         value={query}
         onChange={setQuery}
         placeholder={t('unifiedSearch.placeholder')}
+        found={count === false ? undefined : count}
         shortcut="Ctrl K"
         autoFocus
       />
-      <VisuallyHidden aria-live="polite">{countText}</VisuallyHidden>
       <div className={classes.body}>
         <Results state={state} results={results} onRetry={retry} />
       </div>

@@ -64,12 +64,13 @@ function Faq({ onContact }: { onContact: () => void }) {
   ]
   return (
     <>
-      <SearchInput value={search} onChange={setSearch} placeholder={t('support.faq.search')} />
-      {entries.length === 0 && (
-        <p role="status" className={classes.quiet}>
-          {t('support.faq.empty')}
-        </p>
-      )}
+      <SearchInput
+        value={search}
+        onChange={setSearch}
+        placeholder={t('support.faq.search')}
+        found={query ? entries.length : undefined}
+      />
+      {entries.length === 0 && <p className={classes.quiet}>{t('support.faq.empty')}</p>}
       {entries.map(({ id, question, answer }) => (
         <section key={id} className={classes.entry}>
           <h3>{question}</h3>

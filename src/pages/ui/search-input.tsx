@@ -1,4 +1,5 @@
-import { CloseButton, TextInput } from '@mantine/core'
+import { CloseButton, TextInput, VisuallyHidden } from '@mantine/core'
+import { useDebouncedValue } from '@mantine/hooks'
 import { IconSearch } from '@tabler/icons-react'
 import { type KeyboardEvent, useEffect, useRef } from 'react'
 import { shortcutKey } from '../shortcut-key.ts'
@@ -7,18 +8,31 @@ import { withOwnShortcuts } from '../texts/shortcut-names.ts'
 import classes from './page.module.css'
 import { isImeComposingEvent, isTypingTarget } from './typing-target.ts'
 
+/** Once for a word, and not for each of its letters. */
+const TOLD_AFTER_MS = 600
+
 interface SearchInputProps {
   value: string
   onChange: (value: string) => void
   placeholder: string
+  /** How much was found, for who doesn't see the list change; undefined while nothing is searched for. */
+  found?: number | undefined
   /** "/" and "Ctrl K" also focus the field from anywhere in the window; any other text is only shown. */
   shortcut?: string
   autoFocus?: boolean
 }
 
-export function SearchInput({ value, onChange, placeholder, shortcut = '/', autoFocus = false }: SearchInputProps) {
+export function SearchInput({
+  value,
+  onChange,
+  placeholder,
+  found,
+  shortcut = '/',
+  autoFocus = false,
+}: SearchInputProps) {
   const { t } = useI18n()
   const field = useRef<HTMLInputElement>(null)
+  const [told] = useDebouncedValue(found, TOLD_AFTER_MS)
 
   useEffect(() => {
     const matches = FOCUS_CHORDS[shortcut]
@@ -45,29 +59,34 @@ export function SearchInput({ value, onChange, placeholder, shortcut = '/', auto
   }
 
   return (
-    <TextInput
-      ref={field}
-      type="search"
-      aria-label={placeholder}
-      placeholder={placeholder}
-      value={value}
-      onChange={(event) => onChange(event.currentTarget.value)}
-      onKeyDown={onKeyDown}
-      className={classes.search}
-      leftSection={<IconSearch size={16} color="var(--vy-text-tertiary)" aria-hidden="true" />}
-      rightSectionWidth={value || shortcut.length < 2 ? 36 : 64}
-      rightSection={
-        value ? (
-          <CloseButton size="sm" aria-label={t('common.clear')} onClick={() => onChange('')} />
-        ) : (
-          shortcut && (
-            <span aria-hidden="true" className={classes.keyHint}>
-              {withOwnShortcuts(shortcut.replace('Ctrl', t('keybinding.key.ctrl')))}
-            </span>
+    <>
+      <VisuallyHidden aria-live="polite">
+        {told !== undefined && t('unifiedSearch.resultCount', { count: told })}
+      </VisuallyHidden>
+      <TextInput
+        ref={field}
+        type="search"
+        aria-label={placeholder}
+        placeholder={placeholder}
+        value={value}
+        onChange={(event) => onChange(event.currentTarget.value)}
+        onKeyDown={onKeyDown}
+        className={classes.search}
+        leftSection={<IconSearch size={16} color="var(--vy-text-tertiary)" aria-hidden="true" />}
+        rightSectionWidth={value || shortcut.length < 2 ? 36 : 64}
+        rightSection={
+          value ? (
+            <CloseButton size="sm" aria-label={t('common.clear')} onClick={() => onChange('')} />
+          ) : (
+            shortcut && (
+              <span aria-hidden="true" className={classes.keyHint}>
+                {withOwnShortcuts(shortcut.replace('Ctrl', t('keybinding.key.ctrl')))}
+              </span>
+            )
           )
-        )
-      }
-    />
+        }
+      />
+    </>
   )
 }
 
