@@ -44,7 +44,8 @@ export function KeyBindingField({ actionId, bindings }: KeyBindingFieldProps) {
   const store = (next: KeyBinding[]) => void send(desktopApi.keybinding.setBindings({ actionId, bindings: next }))
 
   return (
-    <div className={classes.row}>
+    // biome-ignore lint/a11y/useSemanticElements: a fieldset is for form fields
+    <div role="group" aria-label={label} className={classes.row}>
       <div className={classes.rowLine}>
         <div className={classes.rowText}>
           <PhosphorText variant="body" component="div" style={{ color: 'var(--vy-text-primary)' }}>

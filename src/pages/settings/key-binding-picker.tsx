@@ -1,5 +1,5 @@
 import { Group, Modal } from '@mantine/core'
-import { type ReactNode, type Ref, useEffect, useRef, useState } from 'react'
+import { type ReactNode, type Ref, useEffect, useId, useRef, useState } from 'react'
 import { actionLabelKey, type KeyBindingActionId } from '../../shared/keys/actions.ts'
 import { type KeyBinding, normalizeBinding } from '../../shared/keys/binding.ts'
 import { desktopApi } from '../desktop-api.ts'
@@ -37,6 +37,7 @@ export function KeyBindingPicker({ actionId, existingBindings, onClose, onConfir
   const candidate = mode === 'record' ? recorder.recorded : listed
   const check = useBindingCheck(actionId, candidate, existingBindings)
 
+  const areaId = useId()
   const area = useRef<HTMLDivElement>(null)
   const againButton = useRef<HTMLButtonElement>(null)
   const saveButton = useRef<HTMLButtonElement>(null)
@@ -75,7 +76,7 @@ export function KeyBindingPicker({ actionId, existingBindings, onClose, onConfir
         ]}
       />
       {mode === 'record' ? (
-        <RecordingArea ref={area} recorder={recorder} isRejected={check.rejectionKey !== null} />
+        <RecordingArea ref={area} id={areaId} recorder={recorder} isRejected={check.rejectionKey !== null} />
       ) : (
         <KeyCatalogList choice={choice} candidate={candidate} onChange={setChoice} onSubmit={save} />
       )}
@@ -99,7 +100,7 @@ export function KeyBindingPicker({ actionId, existingBindings, onClose, onConfir
           </PhysicalButton>
         )}
         <PhysicalButton onClick={onClose}>{t('common.cancel')}</PhysicalButton>
-        <PhysicalButton ref={saveButton} tone="accent" disabled={!canSave} onClick={save}>
+        <PhysicalButton ref={saveButton} tone="accent" aria-describedby={areaId} disabled={!canSave} onClick={save}>
           {t('common.save')}
         </PhysicalButton>
       </Group>
@@ -117,11 +118,12 @@ function Line({ tone, children }: { tone?: 'danger' | 'warning'; children: React
 
 interface RecordingAreaProps {
   ref: Ref<HTMLDivElement>
+  id: string
   recorder: ReturnType<typeof useKeyRecorder>
   isRejected: boolean
 }
 
-function RecordingArea({ ref, recorder, isRejected }: RecordingAreaProps) {
+function RecordingArea({ ref, id, recorder, isRejected }: RecordingAreaProps) {
   const { t } = useI18n()
   const { recorded, preview } = recorder
   const shown = recorded ?? preview
@@ -129,6 +131,7 @@ function RecordingArea({ ref, recorder, isRejected }: RecordingAreaProps) {
     // biome-ignore lint/a11y/noStaticElementInteractions: any mouse button pressed here is the shortcut itself
     <div
       ref={ref}
+      id={id}
       data-autofocus
       tabIndex={-1}
       className={classes.recorder}

@@ -7,7 +7,7 @@ import {
   TextInput,
   type TextInputProps,
 } from '@mantine/core'
-import { type ReactNode, useId } from 'react'
+import { type ReactNode, useId, useLayoutEffect, useRef } from 'react'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
 import classes from './settings.module.css'
 
@@ -48,6 +48,17 @@ interface SettingRowProps {
 
 export function SettingRow({ label, description, control, children }: SettingRowProps) {
   const labelId = useId()
+  const noteId = useId()
+  const place = useRef<HTMLDivElement>(null)
+  // Most of the library's fields take no description that stands elsewhere.
+  useLayoutEffect(() => {
+    for (const field of place.current?.querySelectorAll('input, button') ?? []) {
+      const isNamed = field.getAttribute('aria-labelledby') === labelId
+      const described = [!isNamed && labelId, description && noteId].filter(Boolean).join(' ')
+      if (described) field.setAttribute('aria-describedby', described)
+      else field.removeAttribute('aria-describedby')
+    }
+  })
   return (
     <div className={classes.row}>
       <div className={classes.rowLine}>
@@ -56,12 +67,16 @@ export function SettingRow({ label, description, control, children }: SettingRow
             {label}
           </PhosphorText>
           {description && (
-            <PhosphorText variant="small" component="div">
+            <PhosphorText variant="small" component="div" id={noteId}>
               {description}
             </PhosphorText>
           )}
         </div>
-        {control && <div className={classes.control}>{control(labelId)}</div>}
+        {control && (
+          <div ref={place} className={classes.control}>
+            {control(labelId)}
+          </div>
+        )}
       </div>
       {children}
     </div>
