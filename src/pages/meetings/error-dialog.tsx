@@ -52,6 +52,7 @@ export function MeetingErrorDialog({ failure, onClose, onForceRestart }: Meeting
       onClose={onClose}
       size="lg"
       withCloseButton={false}
+      id="meeting-error"
       title={
         <span className={classes.errorTitle}>
           <IconAlertCircle size={20} aria-hidden="true" />
@@ -59,7 +60,7 @@ export function MeetingErrorDialog({ failure, onClose, onForceRestart }: Meeting
         </span>
       }
     >
-      <div className={classes.errorMessage}>
+      <div id="meeting-error-body" className={classes.errorMessage}>
         {info.message}
         <code>{info.code}</code>
       </div>

@@ -38,7 +38,11 @@ export function ConfirmDialog({
       id="confirm-dialog"
       title={title}
     >
-      {body && <div className={classes.dialogBody}>{body}</div>}
+      {body && (
+        <div id="confirm-dialog-body" className={classes.dialogBody}>
+          {body}
+        </div>
+      )}
       <Group justify="flex-end" gap={8} mt={24}>
         <PhysicalButton data-autofocus={destructive || undefined} onClick={onClose} disabled={busy}>
           {t('common.cancel')}

@@ -44,6 +44,8 @@ const theme = createTheme({
         radius: 12,
       } satisfies Partial<ModalProps>,
     },
+    // Or opening a dialog reads out all its fields and buttons. Where it says something, that takes the id.
+    ModalBody: { defaultProps: { id: undefined } },
     Tooltip: { defaultProps: { openDelay: 400, withArrow: false, position: 'bottom' } satisfies Partial<TooltipProps> },
   },
 })
