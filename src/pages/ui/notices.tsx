@@ -3,6 +3,7 @@ import {
   type ComponentType,
   createContext,
   type ReactNode,
+  type Ref,
   type RefObject,
   useCallback,
   useContext,
@@ -122,7 +123,10 @@ interface NoticeProps {
 
 function Notice({ notice, Text, onAction, onClose }: NoticeProps) {
   const { severity, action, message, position, onExpire } = notice
-  const duration = notice.duration ?? (severity === 'error' ? 8000 : 5000)
+  // With a screen reader it takes longer to hear what is gone and to take it back.
+  const isWayBack = position !== null && onExpire !== undefined
+  const duration = notice.duration ?? (isWayBack ? 20_000 : severity === 'error' ? 8000 : 5000)
+  const bar = useRef<HTMLDivElement>(null)
   const actionButton = useRef<HTMLButtonElement>(null)
   const latestClose = useRef(onClose)
   latestClose.current = onClose
@@ -142,6 +146,14 @@ function Notice({ notice, Text, onAction, onClose }: NoticeProps) {
     }
   }, [duration, waitsToBeSeen])
 
+  useEffect(() => {
+    const closeFromInside = ({ key }: KeyboardEvent) => {
+      if (key === 'Escape' && bar.current?.contains(document.activeElement)) latestClose.current()
+    }
+    document.addEventListener('keydown', closeFromInside)
+    return () => document.removeEventListener('keydown', closeFromInside)
+  }, [])
+
   // The item under the keyboard's focus is gone: the way back is next, then its neighbour in the list.
   useLayoutEffect(() => {
     const button = actionButton.current
@@ -153,7 +165,7 @@ function Notice({ notice, Text, onAction, onClose }: NoticeProps) {
   }, [position])
 
   return (
-    <NoticeBar severity={severity} onClose={onClose}>
+    <NoticeBar ref={bar} severity={severity} onClose={onClose}>
       <span>
         <Text text={message} />
       </span>
@@ -187,17 +199,23 @@ const ICONS: Record<Severity, typeof IconInfoCircle> = {
 }
 
 interface NoticeBarProps {
+  ref?: Ref<HTMLDivElement>
   severity?: Severity
   onClose: () => void
   children: ReactNode
 }
 
 /** The look of everything that speaks up at the bottom of the window. */
-export function NoticeBar({ severity, onClose, children }: NoticeBarProps) {
+export function NoticeBar({ ref, severity, onClose, children }: NoticeBarProps) {
   const { t } = useI18n()
   const Icon = severity && ICONS[severity]
   return (
-    <div role={severity === 'error' ? 'alert' : undefined} className={classes.notice} data-severity={severity}>
+    <div
+      ref={ref}
+      role={severity === 'error' ? 'alert' : undefined}
+      className={classes.notice}
+      data-severity={severity}
+    >
       {Icon && <Icon size={18} aria-hidden="true" className={classes.noticeIcon} />}
       <div className={classes.noticeText}>{children}</div>
       <IconButton label={t('common.close')} onClick={onClose}>
