@@ -1,7 +1,7 @@
 import { Textarea, TextInput } from '@mantine/core'
 import { useState } from 'react'
 import { errorText } from '../../shared/errors/explain-error.ts'
-import { editedPrompt, promptToEdit } from '../../shared/instructions/builtin-instructions.ts'
+import { editedPrompt, inUserLanguage, promptToEdit } from '../../shared/instructions/builtin-instructions.ts'
 import { type CustomInstruction, INSTRUCTION_LIMITS } from '../../shared/instructions/instruction-policy.ts'
 import { joinLines } from '../../shared/joined-lines.ts'
 import { answerOf, desktopApi } from '../desktop-api.ts'
@@ -18,9 +18,10 @@ interface CommandDialogProps {
 
 export function CommandDialog({ instruction, onClose, onSaved }: CommandDialogProps) {
   const { t, locale } = useI18n()
+  const shown = instruction && inUserLanguage(instruction, t)
   const [opened] = useState({
-    name: instruction?.name ?? '',
-    description: instruction?.description ?? '',
+    name: shown?.name ?? '',
+    description: shown?.description ?? '',
     prompt: instruction ? promptToEdit(instruction, locale) : t('commands.defaultPrompt'),
   })
   const [draft, setDraft] = useState(opened)
