@@ -8,6 +8,7 @@ import { Page } from '../ui/page.tsx'
 import { PageHeader } from '../ui/page-header.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { TactileBadge } from '../ui/tactile-badge.tsx'
+import { Tooltip } from '../ui/tooltip.tsx'
 import { isImeComposingEvent } from '../ui/typing-target.ts'
 import { useFocusReturn } from '../ui/use-focus-return.ts'
 import { conversationBadge } from './badge.ts'
@@ -94,16 +95,17 @@ function MainButton({ conversation }: { conversation: Conversation }) {
       : (['tools.conversation.finish', IconPlayerStopFilled, finish] as const)
   })()
   return (
-    <PhysicalButton
-      tone={press === cancel || !press ? 'glass' : 'accent'}
-      aria-label={t(label)}
-      title={t(label)}
-      disabled={!press}
-      leftSection={state === 'speaking' && <Icon size={18} />}
-      onClick={press}
-    >
-      {state === 'speaking' ? t(label) : <Icon size={18} />}
-    </PhysicalButton>
+    <Tooltip label={t(label)}>
+      <PhysicalButton
+        tone={press === cancel || !press ? 'glass' : 'accent'}
+        aria-label={t(label)}
+        disabled={!press}
+        leftSection={state === 'speaking' && <Icon size={18} />}
+        onClick={press}
+      >
+        {state === 'speaking' ? t(label) : <Icon size={18} />}
+      </PhysicalButton>
+    </Tooltip>
   )
 }
 
@@ -142,14 +144,11 @@ function MessageField({ conversation, isBusy, text, setText }: MessageFieldProps
         onChange={(event) => setText(event.currentTarget.value)}
         onKeyDown={onKeyDown}
       />
-      <PhysicalButton
-        aria-label={t('tools.conversation.send')}
-        title={t('tools.conversation.send')}
-        disabled={!canSend}
-        onClick={send}
-      >
-        <IconSend2 size={16} />
-      </PhysicalButton>
+      <Tooltip label={t('tools.conversation.send')}>
+        <PhysicalButton aria-label={t('tools.conversation.send')} disabled={!canSend} onClick={send}>
+          <IconSend2 size={16} />
+        </PhysicalButton>
+      </Tooltip>
     </>
   )
 }

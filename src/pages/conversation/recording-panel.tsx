@@ -24,7 +24,7 @@ export function ZaredRecordingPanel() {
   return (
     <div className={classes.recording}>
       <div className={classes.recordingHead}>
-        <span role="status" className={classes.recordingState}>
+        <span className={classes.recordingState}>
           <Led color="red" pulse />
           {t('conversation.state.recording')}
         </span>

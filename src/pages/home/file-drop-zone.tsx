@@ -15,6 +15,7 @@ import { MetalCard } from '../ui/metal-card.tsx'
 import { useNotify } from '../ui/notices.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
+import { spokenPercent } from '../ui/spoken-percent.ts'
 import { useCopied } from '../ui/use-copied.ts'
 import { useTellFailure } from '../ui/use-tell-failure.ts'
 import {
@@ -143,12 +144,11 @@ export function FileDropZone() {
   )
 }
 
-/** For who doesn't see the bar: every quarter is enough. */
+/** For who doesn't see the bar. */
 function spokenState(state: ZoneState, t: Translate): string {
   if (state.name === 'converting') return t('fileTranscription.converting')
   if (state.name === 'transcribing') {
-    const quarter = Math.floor(state.progress.percent / 25) * 25
-    return `${t('fileTranscription.processing')} ${quarter}%`
+    return `${t('fileTranscription.processing')} ${spokenPercent(state.progress.percent)}%`
   }
   if (state.name === 'error') return errorText(state.error, t)
   if (state.name !== 'completed') return ''

@@ -84,7 +84,9 @@ function IndexingStatus({ progress }: { progress: RagIndexProgress }) {
     <div role="status" className={classes.indexing}>
       <div>
         <span>{label}</span>
-        <span>{t('tools.knowledge.chunkProgress', { current: currentChunk, total: totalChunks, percent })}</span>
+        <span aria-live="off">
+          {t('tools.knowledge.chunkProgress', { current: currentChunk, total: totalChunks, percent })}
+        </span>
       </div>
       <Progress value={percent} size={6} aria-label={label} />
     </div>

@@ -11,7 +11,7 @@ export function PullProgress({ progress, label }: { progress: ModelPullSnapshot[
     <div className={classes.progress}>
       <div className={classes.progressText}>
         <span>{t(pullStage(status))}</span>
-        <span>{percent}%</span>
+        <span aria-live="off">{percent}%</span>
       </div>
       <Progress value={percent} size={6} aria-label={label} />
     </div>

@@ -94,7 +94,12 @@ export function MeetingListView(props: MeetingListViewProps) {
       )}
       {loadState === 'ready' && !isEmpty && (
         <>
-          <SearchInput value={query} onChange={onQueryChange} placeholder={t('meetings.searchPlaceholder')} />
+          <SearchInput
+            value={query}
+            onChange={onQueryChange}
+            placeholder={t('meetings.searchPlaceholder')}
+            found={query.trim() ? visible.length : undefined}
+          />
           {visible.length === 0 && (
             <div className={classes.noResults}>
               <EmptyStateCard
@@ -221,10 +226,11 @@ function ImportStatus({ progress, onCancel }: ImportStatusProps) {
         striped={!progress}
         size="sm"
         aria-label={t('meetings.importing')}
+        aria-hidden={!progress}
       />
       <span>
         {t('meetings.importing')}
-        {share}
+        <span aria-live="off">{share}</span>
       </span>
       <PhysicalButton size="sm" onClick={onCancel}>
         {t('common.cancel')}

@@ -62,7 +62,7 @@ export function RecordingView({ live }: { live: LiveRecording }) {
       {isSaving && state.progress && (
         <div role="status" className={classes.progress}>
           <Progress value={state.progress.percent} size="sm" aria-label={t('meetings.status.processing')} />
-          {t(`meeting.processingStep.${state.progress.step}`)} ({state.progress.percent}%)
+          {t(`meeting.processingStep.${state.progress.step}`)} <span aria-live="off">({state.progress.percent}%)</span>
         </div>
       )}
       {state.stateInfo?.problems.map(({ kind }) => (

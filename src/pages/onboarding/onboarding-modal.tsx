@@ -70,7 +70,11 @@ export function OnboardingModal({ onClose }: { onClose: () => void }) {
     >
       <div className={classes.steps}>
         {t('onboarding.step', { current: step, total: TOTAL_STEPS })}
-        <Progress value={(step / TOTAL_STEPS) * 100} size={4} aria-label={t('onboarding.wizard.progress')} />
+        <Progress
+          value={Math.round((step / TOTAL_STEPS) * 100)}
+          size={4}
+          aria-label={t('onboarding.wizard.progress')}
+        />
       </div>
       {phase === 'select_mode' && (
         <ModeChoice

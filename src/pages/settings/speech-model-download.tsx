@@ -4,6 +4,7 @@ import type { WhisperModelInfo } from '../../shared/speech/types.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton, type PhysicalButtonProps } from '../ui/physical-button.tsx'
+import { spokenPercent } from '../ui/spoken-percent.ts'
 import { SettingNote } from './setting-note.tsx'
 import { isImprovement } from './use-missing-speech-model.ts'
 import type { useSpeechEngine } from './use-speech-engine.ts'
@@ -41,6 +42,7 @@ export function SpeechModelDownload({ model, engine, tone, hears = false }: Spee
           ref={button}
           tone={running ? 'glass' : tone}
           busy={running !== null}
+          aria-label={running ? t('settings.stt.downloading', { percent: spokenPercent(running.percent) }) : undefined}
           leftSection={running && <Loader size={14} />}
           onClick={() => downloadModel(model.id)}
         >

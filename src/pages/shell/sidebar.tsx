@@ -87,7 +87,8 @@ export function AppSidebar({ onOpenSupport, onOpenOllamaGuide }: AppSidebarProps
         </div>
       )}
       {assistantListening && (
-        <div role="status" className={classes.live} data-meeting>
+        // The conversation's own page says it as well.
+        <div role={route === 'conversation' ? undefined : 'status'} className={classes.live} data-meeting>
           <Led color="red" pulse />
           <span className={classes.navLabel}>{t('conversation.listening')}</span>
           <LinkButton onClick={() => void desktopApi.zaredConversation.stopSession()}>

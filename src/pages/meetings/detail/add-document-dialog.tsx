@@ -48,7 +48,7 @@ export function AddDocumentDialog(props: AddDocumentDialogProps) {
     <Modal opened={open} onClose={close} withCloseButton={false} title={t('meeting.selectTemplate')} {...keptOpen}>
       {generating && (
         <div role="status" className={classes.generating}>
-          <Progress value={100} striped animated size={3} aria-label={t('meeting.generating')} />
+          <Progress value={100} striped animated size={3} aria-hidden />
           {t('meeting.generating')}
         </div>
       )}

@@ -43,7 +43,7 @@ function NoSummary(props: MeetingSummaryTabProps) {
   if (generating) {
     return (
       <div role="status" className={classes.generating}>
-        <Progress value={100} striped animated size={3} aria-label={t('meetings.summary.creating')} />
+        <Progress value={100} striped animated size={3} aria-hidden />
         {t('meetings.summary.creating')}
       </div>
     )
