@@ -134,7 +134,6 @@ function CaptionToggle({ captionState, meetingRecording }: HomeData) {
     <Tooltip label={t('home.action.captionBlocked')} disabled={!meetingRecording}>
       <span>
         <PhysicalButton
-          aria-pressed={active}
           disabled={meetingRecording}
           busy={!active && captionState !== 'inactive'}
           leftSection={active ? <IconBadgeCcFilled size={16} /> : <IconBadgeCc size={16} />}

@@ -19,11 +19,12 @@ interface MeetingRowProps {
 export function MeetingRow({ item, savedPercent, onOpen, onRename, onDelete }: MeetingRowProps) {
   const { t } = useI18n()
   const { id, title, status, gaps } = item
+  const shownTitle = title || t('meeting.untitled')
   const isLive = status === 'recording' || status === 'processing'
   return (
     <li className={classes.row}>
       <button type="button" data-meeting-id={id} className={classes.rowMain} onClick={() => onOpen(id)}>
-        <span className={classes.rowTitle}>{title || t('meeting.untitled')}</span>
+        <span className={classes.rowTitle}>{shownTitle}</span>
         <MeetingFacts {...item} />
         {status === 'processing' && savedPercent !== null && (
           <Progress value={savedPercent} size={3} mt={6} aria-label={t('meetings.status.processing')} />
@@ -33,7 +34,7 @@ export function MeetingRow({ item, savedPercent, onOpen, onRename, onDelete }: M
       {gaps && status === 'completed' && <TactileBadge tone="warning">{t('meetings.status.incomplete')}</TactileBadge>}
       <Menu position="bottom-end">
         <Menu.Target>
-          <PhysicalButton size="sm" tone="ghost" aria-label={t('meetings.more')}>
+          <PhysicalButton size="sm" tone="ghost" aria-label={`${t('meetings.more')} — ${shownTitle}`}>
             <IconDots size={16} />
           </PhysicalButton>
         </Menu.Target>

@@ -122,7 +122,7 @@ export function RecordDetail({ entry, activeTag, id, label, ...operations }: Rec
           <MetaLine entry={entry} />
           <IconButton
             label={t(entry.isFavorite ? 'history.unfavorite' : 'history.favorite')}
-            pressed={entry.isFavorite}
+            isOn={entry.isFavorite}
             onClick={() => operations.onToggleFavorite(entry)}
           >
             {entry.isFavorite ? <IconStarFilled size={16} /> : <IconStar size={16} />}
@@ -191,7 +191,6 @@ function PlayButton({ historyId }: { historyId: string }) {
         size="sm"
         tone={isUnavailable ? 'danger' : 'glass'}
         aria-label={hint}
-        aria-pressed={isPlaying}
         busy={state === 'loading'}
         leftSection={isPlaying ? <IconPlayerStop size={15} /> : <IconPlayerPlay size={15} />}
         onClick={toggle}

@@ -24,8 +24,7 @@ export function ToolSection(props: ToolSectionProps) {
   const isOpen = !collapsible || isUnfolded
   const heading = (
     <>
-      {title}
-      {count !== undefined && <span className={classes.count}>{count}</span>}
+      {title} {count !== undefined && <span className={classes.count}>{count}</span>}
     </>
   )
   return (

@@ -7,7 +7,8 @@ interface IconButtonProps {
   label: string
   /** Where the label names the item as well, the shorter text for those who see it. */
   hint?: string
-  pressed?: boolean
+  /** Only for the eye: the label says what a press does. */
+  isOn?: boolean
   danger?: boolean
   disabled?: boolean
   size?: 'sm' | 'md' | 'lg'
@@ -16,7 +17,7 @@ interface IconButtonProps {
 }
 
 export function IconButton(props: IconButtonProps) {
-  const { ref, label, hint = label, pressed, danger = false, disabled, size, onClick, children } = props
+  const { ref, label, hint = label, isOn, danger = false, disabled, size, onClick, children } = props
   return (
     <Tooltip label={hint}>
       <ActionIcon
@@ -24,11 +25,10 @@ export function IconButton(props: IconButtonProps) {
         variant="subtle"
         size={size}
         aria-label={label}
-        aria-pressed={pressed}
         disabled={disabled}
         vars={() => ({
           root: {
-            '--ai-color': pressed ? 'var(--vy-status-warning)' : 'var(--vy-text-secondary)',
+            '--ai-color': isOn ? 'var(--vy-status-warning)' : 'var(--vy-text-secondary)',
             '--ai-hover': danger ? 'var(--vy-status-dangerBg)' : 'var(--vy-overlay-soft)',
             '--ai-hover-color': danger ? 'var(--vy-status-danger)' : 'var(--vy-text-primary)',
           },

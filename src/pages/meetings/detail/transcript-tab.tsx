@@ -71,6 +71,7 @@ export function TranscriptTab(props: TranscriptTabProps) {
             withThumbIndicator={false}
             checked={view === 'edited'}
             label={t(view === 'edited' ? 'meeting.editedText' : 'meeting.originalText')}
+            aria-label={t('meeting.editedText')}
             onChange={(event) => props.onViewChange(event.currentTarget.checked ? 'edited' : 'raw')}
           />
         )}
@@ -80,7 +81,7 @@ export function TranscriptTab(props: TranscriptTabProps) {
             modelButton(IconUsers, diarizing ? 'meeting.diarizing' : 'meeting.diarize', props.onDiarize)}
         </span>
       </div>
-      {polishing && <Progress value={100} striped animated size={3} mb={12} aria-label={t('meeting.polishing')} />}
+      {polishing && <Progress value={100} striped animated size={3} mb={12} aria-hidden />}
       {speakers.length >= 2 && (
         <div className={classes.chips}>
           {[null, ...speakers].map((name) => (
