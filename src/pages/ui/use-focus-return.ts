@@ -13,12 +13,12 @@ export function useFocusReturn<Control extends HTMLElement = HTMLButtonElement>(
   return opener
 }
 
-/** For a dialog that exists only while it is open: the focus goes back to where it was before. */
+/** For a dialog that exists only while it is open: the focus goes back to where it was, unless a link led elsewhere. */
 export function useFocusBefore(): void {
   useEffect(() => {
     const before = document.activeElement
     return () => {
-      if (before instanceof HTMLElement) before.focus()
+      if (before instanceof HTMLElement && document.activeElement === document.body) before.focus()
     }
   }, [])
 }
