@@ -13,8 +13,8 @@ import type {
 } from '../../shared/captions/captions.ts'
 import { causeOf, ErrorCode, VyraError, wrapError } from '../../shared/errors.ts'
 import type { PayloadOf } from '../../shared/ipc/contract.ts'
-import { countWords } from '../../shared/records/word-count.ts'
 import { joinTexts } from '../../shared/typing/text/joined-texts.ts'
+import { countLexicalWords } from '../../shared/typing/text/lexical-words.ts'
 import { keepMicrophone } from '../audio/kept-microphone.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
@@ -402,7 +402,7 @@ export class CaptionService extends EventEmitter<CaptionEvents> {
 
 function wordsOf({ startedAt, segments }: CaptionSession): CaptionedWords {
   const text = joinTexts(segments.map((segment) => segment.text))
-  return { text, wordCount: countWords(text), durationSec: (steadyNow() - startedAt) / 1000 }
+  return { text, wordCount: countLexicalWords(text), durationSec: (steadyNow() - startedAt) / 1000 }
 }
 
 const cancelled = () => new VyraError(ErrorCode.CaptionStartFailed, '캡션 시작이 취소되었습니다')

@@ -4,7 +4,7 @@ import { app } from 'electron'
 import type { ZaredSession } from '../../shared/dictation/session.ts'
 import { ErrorCode, type VyraError, wrapError } from '../../shared/errors.ts'
 import type { HistoryEntry } from '../../shared/records/types.ts'
-import { countWords } from '../../shared/records/word-count.ts'
+import { countLexicalWords } from '../../shared/typing/text/lexical-words.ts'
 import { getDatabase } from '../data/database.ts'
 import { isZaredSessionClaimed, routeCompletedZaredText } from '../dictation-templates/voice-text-routing.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
@@ -24,7 +24,7 @@ async function persistCompletedZaredSession(
   audioPath: string | null,
 ): Promise<HistoryEntry> {
   const originalText = session.transcription || finalText
-  return keep(session, { status: 'completed', originalText, wordCount: countWords(finalText), audioPath })
+  return keep(session, { status: 'completed', originalText, wordCount: countLexicalWords(finalText), audioPath })
 }
 
 /**
@@ -58,7 +58,7 @@ export async function keepFailedDictation({ session, errorCode, audioPath }: Fai
   if (!session.transcription && !audioPath) return
   if (await isPasswordFocused()) return forgetSound(session.id, audioPath)
   const originalText = session.transcription
-  const wordCount = countWords(originalText)
+  const wordCount = countLexicalWords(originalText)
   keep(session, { status: 'error', errorCode: String(errorCode), originalText, wordCount, audioPath })
   safeSendToRenderer('app:dataChanged', { type: 'session-completed' })
 }

@@ -11,8 +11,8 @@ import type {
   FileTranscriptionState,
   FileTranscriptionStateInfo,
 } from '../../shared/meetings/meetings.ts'
-import { countWords } from '../../shared/records/word-count.ts'
 import { joinTexts } from '../../shared/typing/text/joined-texts.ts'
+import { countLexicalWords } from '../../shared/typing/text/lexical-words.ts'
 import { findCut } from '../audio/speech-pauses.ts'
 import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../audio/wav.ts'
 import { currentAccountScope } from '../data/account-scope.ts'
@@ -275,7 +275,7 @@ function keepInHistory({ fullText, filePath, totalDurationSec, processingTimeMs 
       status: 'completed',
       audioLocalPath: filePath,
       duration: totalDurationSec,
-      wordCount: countWords(fullText),
+      wordCount: countLexicalWords(fullText),
       sttModel: configGet('sttModelId'),
       sttLatencyMs: processingTimeMs,
       appVersion: app.getVersion(),

@@ -9,7 +9,7 @@ import type {
   HistoryUpdate,
   NewHistoryEntry,
 } from '../../shared/records/types.ts'
-import { countWords } from '../../shared/records/word-count.ts'
+import { countLexicalWords } from '../../shared/typing/text/lexical-words.ts'
 import { getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { history, stats } from '../data/tables.ts'
@@ -143,7 +143,7 @@ function update(patch: HistoryUpdate): HistoryEntry | undefined {
     title: 'title' in patch ? patch.title?.trim() || null : stored.title,
     polishedText,
     originalText,
-    wordCount: hasNewText ? countWords(polishedText ?? originalText) : stored.wordCount,
+    wordCount: hasNewText ? countLexicalWords(polishedText ?? originalText) : stored.wordCount,
   })
 }
 
