@@ -21,9 +21,11 @@ test('a date is written as where the user lives, but in the language of the prog
 })
 
 test.each([
-  [25_000, '25 Sek.'],
-  [45_000, '1 Min.'],
-  [5_400_000, '1 Std. 30 Min.'],
-])('%i ms last %s', (duration, text) => {
-  expect(formatDurationLong(duration, 'de')).toBe(text)
+  ['de', 25_000, '25 Sek.'],
+  ['de', 45_000, '1 Min.'],
+  ['de', 5_400_000, '1 Std. 30 Min.'],
+  ['ja', 5_400_000, '1時間30分'],
+  ['zh', 5_400_000, '1 小时 30 分钟'],
+])('in %s %i ms last %s', (locale, duration, text) => {
+  expect(formatDurationLong(duration, locale)).toBe(text)
 })

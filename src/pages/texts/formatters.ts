@@ -25,7 +25,13 @@ export const unitText = (
   value: number,
   unit: 'hour' | 'minute' | 'second' | 'megabyte' | 'gigabyte',
   locale: string,
-): string => new Intl.NumberFormat(locale, { style: 'unit', unit, unitDisplay: 'short' }).format(value)
+): string => spaced(new Intl.NumberFormat(locale, { style: 'unit', unit, unitDisplay: 'short' }).format(value), locale)
+
+/** The system writes "45 分" in Japanese and "45分钟" in Chinese, all other texts the other way round. */
+export function spaced(text: string, locale: string): string {
+  if (locale === 'ja') return text.replace(/(?<=\d) (?=\p{sc=Han})/gu, '')
+  return locale.startsWith('zh') ? text.replace(/(?<=\d)(?=\p{sc=Han})/gu, ' ') : text
+}
 
 /** Whole minutes, or hours and minutes from an hour on, with the locale's own short units; seconds where it is no minute. */
 export function formatDurationLong(ms: number, locale: string): string {
@@ -34,7 +40,8 @@ export function formatDurationLong(ms: number, locale: string): string {
   if (total === 0 && seconds >= 1) return unitText(Math.floor(seconds), 'second', locale)
   if (total < 60) return unitText(total, 'minute', locale)
   const hours = unitText(Math.floor(total / 60), 'hour', locale)
-  return total % 60 === 0 ? hours : `${hours} ${unitText(total % 60, 'minute', locale)}`
+  if (total % 60 === 0) return hours
+  return `${hours}${locale === 'ja' ? '' : ' '}${unitText(total % 60, 'minute', locale)}`
 }
 
 export function formatClockTime(timestamp: number, locale: string): string {

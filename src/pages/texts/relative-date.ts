@@ -1,4 +1,4 @@
-import { formatWith } from './formatters.ts'
+import { formatWith, spaced } from './formatters.ts'
 
 const MINUTE = 60_000
 const HOUR = 60 * MINUTE
@@ -8,14 +8,15 @@ const DAY = 24 * HOUR
 export function relativeDateText(timestamp: number, now: number, locale: string): string {
   const date = new Date(timestamp)
   if (Number.isNaN(date.getTime())) return ''
-  const relative = new Intl.RelativeTimeFormat(locale, { numeric: 'auto', style: 'short' })
+  const format = new Intl.RelativeTimeFormat(locale, { numeric: 'auto', style: 'short' })
+  const relative = (value: number, unit: Intl.RelativeTimeFormatUnit) => spaced(format.format(value, unit), locale)
   const age = Math.max(0, now - timestamp)
-  if (age < MINUTE) return relative.format(0, 'second')
-  if (age < HOUR) return relative.format(-Math.floor(age / MINUTE), 'minute')
+  if (age < MINUTE) return relative(0, 'second')
+  if (age < HOUR) return relative(-Math.floor(age / MINUTE), 'minute')
 
   const days = Math.round((startOfDay(now) - startOfDay(timestamp)) / DAY)
-  if (days === 0) return relative.format(-Math.floor(age / HOUR), 'hour')
-  if (days < 7) return relative.format(-days, 'day')
+  if (days === 0) return relative(-Math.floor(age / HOUR), 'hour')
+  if (days < 7) return relative(-days, 'day')
   const sameYear = date.getFullYear() === new Date(now).getFullYear()
   return formatWith(timestamp, locale, { year: sameYear ? undefined : 'numeric', month: 'short', day: 'numeric' })
 }
