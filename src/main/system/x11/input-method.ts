@@ -1,0 +1,42 @@
+import { execFile } from 'node:child_process'
+import { promisify } from 'node:util'
+import { pressOnX11 } from './keys.ts'
+
+/** What tells the engine in use, such as "mozc", "libpinyin" or "keyboard-us". */
+const TELLERS = { fcitx: ['fcitx5-remote', '-n'], ibus: ['ibus', 'engine'] } as const
+const PATIENCE_MS = 1000
+const PLAIN_KEYBOARD = /^(keyboard-|xkb:|$)/
+/** In these Enter leaves the Latin letters that were typed. */
+const TAKES_SPACE = /pinyin|shuangpin|rime|wubi|cangjie|chewing|bopomofo|zhuyin|^py$|^sp$/i
+
+/**
+ * Japanese input methods, and Chinese ones under ibus, keep all keys for themselves until what they show is accepted,
+ * which this does as the user would. False, and nothing pressed, where none is in use.
+ */
+export async function acceptCompositionOnX11(): Promise<boolean> {
+  const { engine } = await readInputMethod()
+  return engine !== undefined && pressOnX11([[TAKES_SPACE.test(engine) ? 'space' : 'Return']])
+}
+
+/**
+ * Chinese ones under fcitx let a paste through, which the composition then takes the place of. Switched off for a
+ * moment, they leave it as typed, and do nothing where there is none.
+ */
+export async function closeLeakyCompositionOnX11(): Promise<void> {
+  const { framework, engine = '' } = await readInputMethod()
+  if (framework !== 'fcitx' || !TAKES_SPACE.test(engine)) return
+  for (const value of ['-c', '-o']) await ask('fcitx5-remote', value)
+}
+
+async function readInputMethod(): Promise<{ framework?: string; engine?: string }> {
+  const [, framework] = /@im=(fcitx|ibus)/.exec(process.env.XMODIFIERS ?? '') ?? []
+  if (!framework) return {}
+  const [program, value] = TELLERS[framework as keyof typeof TELLERS]
+  const engine = await ask(program, value)
+  return PLAIN_KEYBOARD.test(engine) ? {} : { framework, engine }
+}
+
+async function ask(program: string, ...values: string[]): Promise<string> {
+  const answering = promisify(execFile)(program, values, { timeout: PATIENCE_MS })
+  return (await answering.catch(() => ({ stdout: '' }))).stdout.trim()
+}
