@@ -12,3 +12,8 @@ export function isMicrophoneRefused(): boolean {
     ['denied', 'restricted'].includes(systemPreferences.getMediaAccessStatus('microphone'))
   )
 }
+
+/** No recorder gets it then, and none is told why. */
+export function isMicrophoneOffInWindows(): boolean {
+  return process.platform === 'win32' && systemPreferences.getMediaAccessStatus('microphone') === 'denied'
+}

@@ -10,6 +10,7 @@ import type {
 } from '../../shared/dictation/session.ts'
 import { causeOf, ErrorCode, errorFrom, VyraError, wrapError } from '../../shared/errors.ts'
 import { hasSound } from '../audio/audio-level.ts'
+import { isMicrophoneOffInWindows } from '../audio/microphone-access.ts'
 import { BYTES_PER_MS } from '../audio/wav.ts'
 import type { KeyBindingTriggerEvent } from '../keys/binding-trigger.ts'
 import { getLogger } from '../system/logger.ts'
@@ -302,11 +303,16 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
     }
     // The recorder starts even where no microphone is plugged in, and ends at once.
     const neverOpened = run.audio.bytes === 0
-    const message = neverOpened
-      ? `Audio capture failed: the microphone could not be opened (${reason})`
-      : `Microphone capture stopped unexpectedly (${reason}). Check the selected microphone.`
-    const code = neverOpened ? ErrorCode.AudioCaptureStartFailed : ErrorCode.AudioCaptureFailed
-    this.#current.fail(run, new VyraError(code, message))
+    const error = neverOpened
+      ? soundless(
+          ErrorCode.AudioCaptureStartFailed,
+          `Audio capture failed: the microphone could not be opened (${reason})`,
+        )
+      : new VyraError(
+          ErrorCode.AudioCaptureFailed,
+          `Microphone capture stopped unexpectedly (${reason}). Check the selected microphone.`,
+        )
+    this.#current.fail(run, error)
   }
 
   #elapsed(): number {
@@ -343,7 +349,7 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
     if (run.audio.bytes === 0) {
       // The press was long enough, so its speaker must hear why no text comes.
       const message = 'No audio was recorded. Check your microphone and try again.'
-      this.#current.fail(run, new VyraError(ErrorCode.STTNoAudioData, message))
+      this.#current.fail(run, soundless(ErrorCode.STTNoAudioData, message))
       return {}
     }
     if (run.sttReady) return { pending: this.#process(run) }
@@ -423,4 +429,10 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
       this.emit('insert-failed', { text, sessionId })
     }
   }
+}
+
+/** For a recording in which the microphone said nothing at all. */
+function soundless(code: number, message: string): VyraError {
+  const error = new VyraError(code, message)
+  return isMicrophoneOffInWindows() ? error.because('error.micAccessWindows') : error
 }
