@@ -1,3 +1,4 @@
+import { isDeepStrictEqual } from 'node:util'
 import type { BrowserWindow } from 'electron'
 import type { PayloadOf } from '../../shared/ipc/contract.ts'
 import type { HeardByPopup } from '../../shared/ipc/popup-api.ts'
@@ -71,5 +72,8 @@ export function placePopupNearCursor(
 }
 
 export function setPopupBounds(window: BrowserWindow, bounds: Rectangle): void {
-  window.setBounds(inWholePixels(bounds))
+  const wanted = inWholePixels(bounds)
+  window.setBounds(wanted)
+  // Windows enlarges or shrinks what comes from a monitor with another scaling, once it is there.
+  if (process.platform === 'win32' && !isDeepStrictEqual(window.getBounds(), wanted)) window.setBounds(wanted)
 }
