@@ -39,7 +39,7 @@ export function requestedText(request: Request, answer: string): string | null {
     ((result === 'summary' || result === 'document') && isCopy(source, text)) ||
     (result === 'document' && text.length > LONGEST_WITHOUT_FORM && !HAS_FORM.test(text)) ||
     (isRetold && widthOf(text) > widthOf(source) * 3 + (result === 'rewriting' ? ROOM_FOR_MANNERS : ROOM)) ||
-    (result === 'translation' && isCutShort(source, text)) ||
+    (result === 'translation' && isOtherwiseLong(source, text)) ||
     (isRetold && doubtsIn(source, text, result === 'translation').length > 0)
   return isWrong ? null : text
 }
@@ -72,22 +72,55 @@ const SHORTEST_KNOWN = 12
 const ROOM = 60
 const ROOM_FOR_MANNERS = 210
 
-/** Hardly any translation has fewer sentences and is that short, or not even half as long. */
-function isCutShort(source: string, text: string): boolean {
-  const width = widthOf(source)
-  const [before, after] = [source, text].map(
-    (each) =>
-      each
-        .split('\n')
-        .flatMap(splitSpokenSentences)
-        .filter((sentence) => /\p{L}/u.test(sentence)).length,
-  ) as [number, number]
+/** Whether a translation is far too short, lacks a sentence, or has one more. */
+function isOtherwiseLong(source: string, text: string): boolean {
+  if (widthOf(source) >= SHORTEST_TO_MEASURE && widthOf(text) < widthOf(source) * 0.4) return true
   // Thai ends no sentence with a sign.
-  const hasFewer = after < before && !/\p{Script=Thai}/u.test(text)
-  return width >= SHORTEST_TO_MEASURE && widthOf(text) < width * (hasFewer ? 0.6 : 0.4)
+  if (/\p{Script=Thai}/u.test(source + text)) return false
+  const [before, after] = [source, text].map((each) =>
+    each
+      // "Im 5. Stock"
+      .replace(/(?<=\d)\.(?= )/g, '')
+      .split('\n')
+      .flatMap(splitSpokenSentences)
+      .filter((sentence) => /\p{L}/u.test(sentence))
+      .map(widthOf),
+  ) as [number[], number[]]
+  const [fewer, more] = before.length < after.length ? [before, after] : [after, before]
+  if (fewer.length === more.length) return false
+  const scale = Math.min(1.1, Math.max(0.9, sum(fewer) / sum(more)))
+  const joined = more.map((length) => length * scale)
+  return misfit(fewer, joined, false) - misfit(fewer, more, true) > LARGEST_MISFIT
 }
 
 const SHORTEST_TO_MEASURE = 50
+const LARGEST_MISFIT = 2
+const sum = (lengths: readonly number[]) => lengths.reduce((total, length) => total + length, 0)
+
+/**
+ * How badly the lengths of sentences fit those of others that stand for them, one or several for each. Some of these may
+ * have been left over.
+ */
+function misfit(fewer: readonly number[], more: readonly number[], mayLeave: boolean): number {
+  // By how many of the others are used up.
+  let least = [0, ...more.map(() => (mayLeave ? 0 : Number.POSITIVE_INFINITY))]
+  for (const length of fewer) {
+    const next = least.map(() => Number.POSITIVE_INFINITY)
+    for (let end = 1; end <= more.length; end += 1) {
+      if (mayLeave) next[end] = next[end - 1] ?? 0
+      let joined = 0
+      for (let start = end - 1; start >= Math.max(0, end - MOST_JOINED); start -= 1) {
+        joined += more[start] ?? 0
+        const misfits = (least[start] ?? 0) + (joined - length) ** 2 / (joined + length)
+        next[end] = Math.min(next[end] ?? 0, misfits)
+      }
+    }
+    least = next
+  }
+  return least.at(-1) ?? 0
+}
+
+const MOST_JOINED = 4
 
 /** As long as it would be in English words: elsewhere a syllable or a word may take one character. */
 function widthOf(text: string): number {
