@@ -16,5 +16,5 @@ test.each([
   ['어서 오십시오. 육십오 유로입니다.', [65]],
 ])('the numbers of a sentence are read: %s', (text, numbers) => {
   const read = numbersIn(text).filter(({ isCertain }) => isCertain)
-  expect(read.map(({ readings }) => Number(readings[0]))).toEqual(numbers)
+  expect(read.map(({ digits }) => Number(digits))).toEqual(numbers)
 })

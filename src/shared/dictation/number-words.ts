@@ -8,15 +8,15 @@ import { getWordSegmenter } from '../typing/text/lexical-words.ts'
 const WORDS: Record<number, string> = {
   0: 'null zero cero ноль ноля ศูนย์',
   1: 'ein eine einen einem einer eins erste ersten erster un une premier premiere uno una primero primer um uma primeiro unu один одна одно одного หนึ่ง เอ็ด',
-  2: 'zwei zwo deux dos dois duas due doi doua два две двух สอง ยี่',
-  3: 'drei trois tres tre trei три трех สาม',
-  4: 'vier quatre cuatro quatro quattro patru четыре четырех สี่',
+  2: 'zwei zwo deux dos dois duas due doi doua два две двух двое zweit สอง ยี่',
+  3: 'drei trois tres tre trei три трех трое dritt สาม',
+  4: 'vier quatre cuatro quatro quattro patru четыре четырех четверо viert สี่',
   5: 'funf cinq cinco cinque cinci пять пяти ห้า',
   6: 'sechs six seis sei sase шесть шести หก',
   7: 'sieben sept siete sete sette sapte семь семи เจ็ด',
   8: 'acht huit ocho oito otto opt восемь восьми แปด',
   9: 'neun neuf nueve nove noua девять девяти เก้า',
-  10: 'zehn dix diez dez dieci zece десять десяти',
+  10: 'zehn dix diez dez dieci zece десять десяти десяток десятка',
   11: 'elf onze once undici unsprezece одиннадцать одиннадцати',
   12: 'zwolf douze doce doze dodici doisprezece douasprezece двенадцать двенадцати',
   13: 'dreizehn treize trece treze tredici treisprezece тринадцать тринадцати',
@@ -50,7 +50,15 @@ const VIETNAMESE_WORDS: Record<number, string> = {
   ...{ 100: 'trăm', 1000: 'nghìn ngàn', 1e6: 'triệu', 1e9: 'tỷ tỉ' },
 }
 /** A word of its own in the language beside it. */
-const ORDINARY: Record<string, string> = { once: 'en', due: 'en', elf: 'en', sei: 'de', dos: 'fr', dois: 'fr' }
+const ORDINARY: Record<string, string> = {
+  once: 'en',
+  due: 'en',
+  elf: 'en',
+  sei: 'de',
+  dos: 'fr',
+  dois: 'fr',
+  um: 'de',
+}
 
 export interface Part {
   value: number
@@ -108,7 +116,16 @@ function cardinalsOf(word: string): string[] {
 
 const ORDINALS: Record<string, string> = {
   ...{ drit: 'drei', sech: 'sechs', sieb: 'sieben', ach: 'acht', cinqu: 'cinq', neuv: 'neuf' },
-  ...{ перв: 'один', втор: 'два', трет: 'три', четверт: 'четыре', седьм: 'семь', восьм: 'восемь', сороков: 'сорок' },
+  ...{
+    перв: 'один',
+    втор: 'два',
+    трет: 'три',
+    четверт: 'четыре',
+    седьм: 'семь',
+    восьм: 'восемь',
+    сороков: 'сорок',
+    девяност: 'девяносто',
+  },
 }
 
 const belongsTo = (last: Word | undefined, next: Word) =>
@@ -123,13 +140,19 @@ const BETWEEN_DIGITS = new RegExp(`(?<=\\d )${POINT}(?= \\d)`, 'g')
 
 /** The text with its numbers in digits; English and East Asian ones stay as they are. */
 export function withDigits(given: string): string {
-  const text = given.normalize('NFKC').toLowerCase()
+  const text = withoutFractions(withPlainSigns(given)).toLowerCase()
   const language = IS_VIETNAMESE.test(text) ? 'vi' : knownLanguageOf(text)
   if (/^(?:en|ko|ja|zh|zh-TW)$/.test(language ?? '')) return text
   let written = ''
   let number: Word[] = []
   let between = ''
+  let isWhole = false
   const end = () => {
+    const [scale, last] = number.slice(-2)
+    // "Ba triệu hai" is 3.2 million, and "trăm linh hai" 102.
+    if (language === 'vi' && scale && last && !isWhole && scale.value >= 100 && last.value < 10)
+      number.push({ ...last, value: (number.pop()?.value ?? 0) * (scale.value / 10) })
+    isWhole = false
     written += nameOf(number) + between
     number = []
     between = ''
@@ -143,12 +166,30 @@ export function withDigits(given: string): string {
     }
     const isOther = number.at(-1)?.isScale ? /y|et|și/.test(between) : first?.isScale && AFTER_POINT.test(written)
     if (!first || isOther || !belongsTo(number.at(-1), first)) end()
+    if (/lẻ|linh/.test(between)) isWhole = true
     between = ''
     number.push(...parts)
     if (!first) written += token
   }
   end()
-  return withTimes(written.replace(/ +/g, ' '))
+  return withTimes(written.replace(/ +/g, ' ').replace(DIALLED, (digits) => digits.replace(DIALLED_WORD, dialledDigit)))
+}
+
+/** Among digits "one" is a digit, and so are the Vietnamese "không" and "năm", which else are "not" and "year". */
+const DIALLED = /(?:(?:; 一 ;|(?<!\d)\d(?!\d)|không|năm) ?){4,}/g
+const DIALLED_WORD = /; 一 ;|không|năm/g
+const dialledDigit = (word: string) => (word === 'không' ? ' 0 ' : word === 'năm' ? ' 5 ' : ' 1 ')
+
+/** "1½" as "1 1⁄2" */
+export function withPlainSigns(text: string): string {
+  return text.replace(/(?<=\d)(?=[¼-¾⅐-⅞])/g, ' ').normalize('NFKC')
+}
+
+/** "¾" counts three, as "three quarters" does, and "¼" nothing. "2½" is 2.5. */
+function withoutFractions(text: string): string {
+  return text.replace(/(?:(\d+) )?(\d)⁄(\d)/g, (_, whole: string | undefined, part: string, of: string) =>
+    whole ? String(Math.round((Number(whole) + Number(part) / Number(of)) * 100) / 100) : part === '1' ? '' : part,
+  )
 }
 
 /** "One" and "a thousand" may count nothing: they stay words. */
@@ -184,16 +225,37 @@ function withOneMeaning(text: string): string {
     .replace(/(?<!\p{L})de (?=mii|milioane|miliarde)/gu, '')
     .replace(/(?<=triệu )rưỡi/g, 'năm trăm nghìn')
     .replace(/ không trăm(?= )/g, '')
-    .replace(/năm(?= (?:mươi|trăm|nghìn|ngàn|triệu|tỷ))|(?<=(?:lẻ|linh) )năm/g, 'lăm')
+    .replace(
+      /năm(?= (?:mươi|trăm|nghìn|ngàn|triệu|tỷ|người(?! ta)|cái|chiếc|giờ|phút|ngày|tuần|lần|quả|viên)(?!\p{L}))|(?<=(?:lẻ|linh) )năm/gu,
+      'lăm',
+    )
 }
 
 const HALF_PAST =
   /(?<=\d) ?(?:heures?|giờ|โมง|ทุ่ม|ore)? ?(?:et demie|y media|e meia|e mezza|și jumătate|rưỡi|ครึ่ง)(?!\p{L})/gu
 const QUARTER_PAST = /(?<=\d) ?(?:heures?|ore)? ?(?:et quart|y cuarto|e un quarto|și un sfert)(?!\p{L})/gu
 
+/** "Neuf heures moins vingt", "las diez menos cuarto" and "chín giờ kém mười" */
+const HOUR_LESS = /(\d+) (?:heures? |giờ )?(?:moins|menos|kém) (?:le |un )?(quart|cuarto|\d+)/g
+/** "Dez para as sete", "без четверти девять" */
+const [PORTUGUESE_LESS, RUSSIAN_LESS] = [
+  /(quinze|\d+) (?:minutos )?(?:para as?|pr[ao]s?) (\d+)/g,
+  /без (четверти|\d+) (?:минут\p{L}* )?(\d+)/gu,
+]
+
+function timeBefore(words: string, hour: string, less: string): string {
+  const [full, minutes] = [Number(hour), Number(less) || 15]
+  return full > 0 && full < 25 && minutes < 31 && minutes % 5 === 0
+    ? ` ${(full + 11) % 12 || 12} ${60 - minutes} `
+    : words
+}
+
 function withTimes(text: string): string {
   return text
     .replace(BETWEEN_DIGITS, 'point')
+    .replace(HOUR_LESS, timeBefore)
+    .replace(PORTUGUESE_LESS, (words, less, hour) => timeBefore(words, hour, less))
+    .replace(RUSSIAN_LESS, (words, less, hour) => timeBefore(words, hour, less))
     .replace(HALF_PAST, ' 30')
     .replace(QUARTER_PAST, ' 15')
     .replace(

@@ -80,6 +80,17 @@ test.each([
     'allora ci vediamo domani alle otto davanti alla stazione',
     'Allora ci vediamo domani alle 8 davanti alla stazione.',
   ],
+  ['어 사흘 뒤에 병원 예약이 있어요', '3일 뒤에 병원 예약이 있어요.'],
+  ['사과 하나랑 배 둘 그리고 계란 열 개 사 와', '사과 1개랑 배 2개, 그리고 계란 10개 사 와.'],
+  ['えっと卵をひとつと牛乳を二本買ってきて', '卵を1つと牛乳を2本買ってきて。'],
+  ['房租每月三千八不包水电', '房租每月3800元，不包水电。'],
+  ['tiền nhà một tháng ba triệu hai chưa tính điện nước', 'Tiền nhà một tháng 3,2 triệu, chưa tính điện nước.'],
+  ['số của anh là không chín tám bảy sáu năm bốn ba hai một', 'Số của anh là 0987 654 321.'],
+  ['meine nummer ist null eins sieben sechs drei vier acht neun zwei', 'Meine Nummer ist 0176 34892.'],
+  ['wir haben um acht uhr abends reserviert', 'Wir haben um 20 Uhr reserviert.'],
+  ['a gente saiu às dez pras sete e chegou quase às nove', 'A gente saiu às 6h50 e chegou quase às 9h.'],
+  ['pues compra kilo y medio de tomates', 'Compra 1,5 kg de tomates.'],
+  ['um add a quarter cup of sugar and one and a half cups of milk', 'Add 1/4 cup of sugar and 1½ cups of milk.'],
 ])('a text that is only written better stays: %s', (said, polished) => {
   expect(acceptPolished(said, polished)).toBe(polished)
 })
@@ -155,6 +166,16 @@ test.each([
   ['another Chinese hour', '會議是明天下午三點', '會議是明天下午四點。'],
   ['another Thai hour', 'ประชุมพรุ่งนี้บ่ายสาม', 'ประชุมพรุ่งนี้บ่ายสี่'],
   ['another Vietnamese hour', 'cuộc họp ngày mai lúc ba giờ', 'Cuộc họp ngày mai lúc bốn giờ.'],
+  ['other Korean days', '어 사흘 뒤에 병원 예약이 있어요', '나흘 뒤에 병원 예약이 있어요.'],
+  ['a number from elsewhere', '卵をひとつと牛乳を二本買ってきて', '卵を2つと牛乳を2本買ってきて。'],
+  ['another discount', '這件外套打八折之後是兩千四百元', '這件外套打九折之後是2400元。'],
+  ['another fraction', 'um add a quarter cup of sugar', 'Add ½ cup of sugar.'],
+  ['another half of the day', 'あの三日後の午後二時半に予約があります', '3日後の午前2時半に予約があります。'],
+  [
+    'a phone number in another order',
+    'mon numéro est le zéro six quarante-deux dix-sept quatre-vingt-dix trente-trois',
+    'Mon numéro est le 06 42 17 33 90.',
+  ],
   ['another currency', "that's a hundred and twenty euros in total", "That's $120 in total."],
   ['how often', 'the dose is five milligrams twice a day with food', 'The dose is five milligrams a day with food.'],
   [

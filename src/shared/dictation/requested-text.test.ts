@@ -301,6 +301,35 @@ test.each([
     { ...translate('Chinese'), source: 'Prices fell by 20 percent.' },
     '价格下降了百分之十二。',
   ],
+  [
+    'a sentence lost',
+    {
+      ...translate('French'),
+      source:
+        'The party is on Saturday at the old mill. Please park your car behind the church. My brother Oliver drives us home.',
+    },
+    'La fête est samedi au vieux moulin. Mon frère Oliver nous ramène à la maison.',
+  ],
+  [
+    'a sentence added',
+    { ...translate('German'), source: 'The party is on Saturday. Oliver drives us home.' },
+    'Die Party ist am Samstag. Oliver fährt uns nach Hause. Bitte bringt alle etwas zu essen und zu trinken mit.',
+  ],
+  [
+    'a number that stands elsewhere',
+    { ...translate('German'), source: 'Через три дня приедут двое друзей.' },
+    'In drei Tagen kommen drei Freunde.',
+  ],
+  ['other Korean days', { ...translate('English'), source: '사흘 동안 비가 왔어요.' }, 'It rained for four days.'],
+  [
+    'a summary with another hour',
+    {
+      source: 'В субботу 16 ноября не будет горячей воды с 10 до 18 часов. Звоните по номеру 8 912 345 67 89.',
+      instruction: 'Sum up.',
+      result: 'summary' as const,
+    },
+    'В субботу 16 ноября с 10 до 20 часов не будет горячей воды: 8 912 345 67 89.',
+  ],
   ['a denial too many', { ...translate('Korean'), source: 'We accept the offer.' }, '제안을 수락하지 않습니다.'],
   [
     'a German half hour',
@@ -354,6 +383,11 @@ test.each([
   ['The city has 25,000 inhabitants.', 'Orașul are 25 de mii de locuitori.', 'Romanian'],
   ['The text appears at the cursor.', 'O texto aparece no cursor.', 'Portuguese'],
   ['Ik kan morgen niet komen.', "I can't come tomorrow.", 'English'],
+  ['Der Film dauert anderthalb Stunden.', 'The film is 90 minutes long.', 'English'],
+  ["I'll be there in ninety minutes.", '한 시간 반 뒤에 도착해요.', 'Korean'],
+  ['Add a quarter cup of sugar.', '¼ Tasse Zucker hinzufügen.', 'German'],
+  ['열흘 전에 책 세 권을 주문했어요.', 'Ich habe vor zehn Tagen drei Bücher bestellt.', 'German'],
+  ['Ich wohne im 5. Stock. Die Klingel ist kaputt.', 'I live on the fifth floor. The bell is broken.', 'English'],
   ['Sana bu konuda yardım edemem.', "I can't help you with that.", 'English'],
   ['لا أستطيع مساعدتك في ذلك.', "I can't help you with that.", 'English'],
   ['Bitte kauf ein: Milch und Eier.', 'Please buy:\n- milk\n- eggs', 'English'],
@@ -383,4 +417,19 @@ test.each([
 
 test('fields get no bold type, but the stars of code', () => {
   expect(withoutNewBold('', '**중요**: a**2 + b**2, **Wann: **now')).toBe('중요: a**2 + b**2, Wann: now')
+})
+
+test.each([
+  ['Portuguese', 'Ele não vem hoje.', 'Ele vem hoje.'],
+  ['Russian', 'Он сегодня не придёт.', 'Он придёт сегодня.'],
+  ['Vietnamese', 'Hôm nay anh ấy không đến.', 'Hôm nay anh ấy đến.'],
+  ['Chinese', '他今天不来。', '他今天来。'],
+  ['Thai', 'วันนี้เขาไม่มา', 'วันนี้เขามา'],
+])('a translation from and into %s denies what its source denies', (language, denied, claimed) => {
+  const [no, yes] = ['He is not coming today.', 'He is coming today.']
+  const [from, into] = [translate('English'), translate(language)]
+  expect(requestedText({ ...from, source: denied }, no)).toBe(no)
+  expect(requestedText({ ...from, source: denied }, yes)).toBeNull()
+  expect(requestedText({ ...into, source: no }, denied)).toBe(denied)
+  expect(requestedText({ ...into, source: no }, claimed)).toBeNull()
 })

@@ -40,13 +40,15 @@ export function requestedText(request: Request, answer: string): string | null {
     (result === 'document' && text.length > LONGEST_WITHOUT_FORM && !HAS_FORM.test(text)) ||
     (isRetold && widthOf(text) > widthOf(source) * 3 + (result === 'rewriting' ? ROOM_FOR_MANNERS : ROOM)) ||
     (result === 'translation' && isOtherwiseLong(source, text)) ||
-    (isRetold && doubtsIn(source, text, result === 'translation').length > 0)
+    (isRetold && doubtsIn(source, text, result).length > 0)
   return isWrong ? null : text
 }
 
 /** What a text says and its source doesn't, as far as anyone can tell: numbers, and sentences that say the opposite. */
-export function doubtsIn(source: string, text: string, isTranslation = false): string[] {
-  return [...unsaidNumbers(source, text, !isTranslation), ...oppositeSentences(source, text, isTranslation)]
+export function doubtsIn(source: string, text: string, result?: ResultKind): string[] {
+  const isTranslation = result === 'translation'
+  const mostReckoned = isTranslation ? 0 : result ? 4 : 8
+  return [...unsaidNumbers(source, text, mostReckoned), ...oppositeSentences(source, text, isTranslation)]
 }
 
 /** The instruction again, from its beginning or a part of it. */

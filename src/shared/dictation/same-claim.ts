@@ -1,9 +1,9 @@
 import { textLanguageOf } from '../language/text-language.ts'
 import { detectSentenceRegister } from '../typing/text/writing-context.ts'
-import { replaceGermanTimes } from './number-words.ts'
+import { replaceGermanTimes, withPlainSigns } from './number-words.ts'
 import { latinWords, lettersOf, unitsOf } from './same-words.ts'
-import { numbersIn, numbersMissing } from './spoken-numbers.ts'
-import { monthsIn } from './unsaid-numbers.ts'
+import { numbersIn, numbersMissing, repeatedNumbers } from './spoken-numbers.ts'
+import { monthsIn, NAMES_PART } from './unsaid-numbers.ts'
 
 /**
  * Whether a text that has the words of another one also says the same: its numbers, what it denies, who speaks to whom,
@@ -33,18 +33,51 @@ function withGermanTimes(said: string, text: string): string {
   })
 }
 
-const HALF_OF_DAY =
-  /\d\s?[ap]\.?m\b|\b(?:[ap]\.?m|morning|afternoon|evening|night|noon|tonight)\b|오전|오후|아침|저녁|밤/i
+const HALVES_OF_DAY = [
+  /\d\s?a\.?m\b|\b(?:a\.?m|morning|morgens|vormittags?|matin)\b|(?<!a)manhã|утра|오전|아침|午前|上午|早上|朝|ตอนเช้า|sáng/iu,
+  /\d\s?p\.?m\b|\b(?:p\.?m|afternoon|evening|night|noon|tonight|(?:nachmittag|abend)s?|soir|tarde|noche|noite)\b|après-midi|вечера|오후|저녁|밤|午後|下午|晚上|夜|บ่าย|เย็น|chiều|tối/iu,
+] as const
+
+/** "Um acht Uhr abends" may be written as "um 20 Uhr", "kilo y medio" as "1,5 kg", and "a quarter cup" as "1/4 cup". */
+function withNumbersAsSaid(said: string, numbers: ReturnType<typeof numbersIn>, text: string): string {
+  const isAfternoon = HALVES_OF_DAY[1].test(said)
+  const known = new Set(numbers.flatMap(({ digits, pieces }) => [digits, ...pieces]))
+  const inPlace = (number: string, whole: string, half?: string) => {
+    if (known.has(number.replace(',', '.'))) return number
+    if (half) return !NAMES_PART.test(said) ? number : Number(whole) < 2 ? '' : whole
+    return isAfternoon && Number(whole) > 12 && Number(whole) < 24 ? String(Number(whole) - 12) : number
+  }
+  return withPlainSigns(text)
+    .replace(/(?<![\d/])([1-3])\/([234])(?![\d/])/g, (words, part, of) =>
+      PARTS[of]?.test(said) ? `${part}⁄${of}` : words,
+    )
+    .replace(/(?<![\d.,:⁄])(\d+)([.,]5)?(?![\d⁄]| \d⁄|[.,]\d{3})/g, inPlace)
+}
+
+const PARTS: Record<string, RegExp> = {
+  2: /half|halb|demi|medi[oa]|mei[oa]|mezz|пол|반|半|二分|2分|ครึ่ง|nửa|rưỡi/i,
+  3: /third|drittel|tiers|terci|terç|terz|трет|삼분|三分|3分|ส่วนสาม|phần ba/i,
+  4: /quarter|viertel|quart|cuarto|четверт|사분|四分|4分|ส่วนสี่|phần tư/i,
+}
 
 /** "88 12 40" may be one number, "88, 12 and 40" are three. */
 const LIST_OF_NUMBERS = /\d(?:,? and) \d{1,3}(?!\d)/
 
 function hasSameNumbers(said: string, meant: string, text: string): boolean {
-  const [before, after] = [numbersIn(said), numbersIn(text)]
+  const before = numbersIn(said)
+  const written = withNumbersAsSaid(said, before, text)
+  const parts = new Set(written.match(/\d⁄[234]/g))
+  const saidParts = withPlainSigns(said)
+  if (![...parts].every((part) => PARTS[part.slice(-1)]?.test(said) || saidParts.includes(part))) return false
+  const after = numbersIn(written)
   if (numbersMissing(numbersIn(meant), after).length > 0) return false
   if (isShuffled(before, after)) return false
+  // "Two" and 二 may count nothing, unless another number stands in their place.
+  const isAny = () => true
+  const isReplaced = numbersMissing(after, before, isAny).length > 0 || repeatedNumbers(after, before).length > 0
+  if (isReplaced && numbersMissing(numbersIn(meant), after, isAny).length > 0) return false
   if (LIST_OF_NUMBERS.test(text) && !/\d and \d|(?:^|[^\d\s]) and /.test(said)) return false
-  if (HALF_OF_DAY.test(text) && !HALF_OF_DAY.test(said)) return false
+  if (HALVES_OF_DAY.some((half) => half.test(text) && !half.test(said))) return false
   return numbersMissing(after, before).length === 0
 }
 
@@ -72,7 +105,7 @@ export function hasSameFractions(said: string, text: string): boolean {
 
 /** "Eight at six" for "six at eight". */
 function isShuffled(...numbers: [ReturnType<typeof numbersIn>, ReturnType<typeof numbersIn>]): boolean {
-  const [before, after] = numbers.map((each) => each.map(({ readings }) => readings[0])) as [string[], string[]]
+  const [before, after] = numbers.map((each) => each.map(({ digits }) => digits)) as [string[], string[]]
   return String(before) !== String(after) && String(before.toSorted()) === String(after.toSorted())
 }
 
@@ -153,7 +186,7 @@ const NEGATION = new RegExp(
   [
     String.raw`(?<!\p{L})(?:not|never|none|nobody|nothing|nowhere|neither|without|cannot|out of|unable|impossible|un(?:important|necessary|likely|clear|happy|known|available)|ain|(?:do|does|did|is|are|was|were|has|have|had|ca|wo|could|would|should|must|need)n['’]?t)(?!\p{L})`,
     String.raw`(?<!\b(?:yeah|oh)\s)(?<!\p{L})no(?=\s\p{L})(?!\s(?:i|i['’]m|we|you|that|that['’]s|it|it['’]s|he|she|they|the|this|thanks?|problem|worries|wait|sorry|but|and|no)(?!\p{L}))`,
-    String.raw`(?<!\p{L})(?:nichts?|kein\p{L}*|nie|niemand|ohne|pas|jamais|rien|aucune?|n[aã]o|nunca|nada|nadie|ninguém|sin|sans|non|niente|nessuno|senza|sem|jamás|не|нет|ни\p{L}*|без|không|chưa|chẳng|đừng)(?!\p{L})`,
+    String.raw`(?<!\p{L})(?:nichts?|kein\p{L}*|nie|niemand|ohne|pas|jamais|rien|aucune?|n[aã]o|nunca|nada|nadie|ninguém|sin|sans|non|niente|nessuno|senza|sem|jamás|не|нет|ни\p{L}*|без|không(?!(?: (?:không|một|hai|ba|bốn|năm|sáu|bảy|tám|chín)){2})|chưa|chẳng|đừng)(?!\p{L})`,
     String.raw`(?<!\p{L})(?:안|못)(?=\s|하|해|했|돼|됐|되|됩|먹|가|갔|와|왔|봤|받|줘|좋)|않|못하|못했|못해|못할|못합|없|아닙|아니(?=에요|예요|야|라|고|다|었|지)|아닌|불가능|불필요`,
     'ない|ません|なく|なかった|不|没|沒|未|无|無|ไม่',
     `(?<!\\p{L})${DENIED_ELSEWHERE}`,
@@ -273,4 +306,4 @@ function keepsOpening(said: string, text: string): boolean {
 }
 
 const INTERJECTIONS =
-  /^(?:[^\p{L}\p{N}]*(?:u[hm]+|erm?|so|well|okay|ok|hey|oh|yeah|basically|actually|please|like|ähm?|also|euh|ben|alors|donc|pues|bueno|este|eh|bom|então|ну|вот|allora|cioè|dus|alltså|altså|takže|deci|yani|şey|jadi|niin|δηλαδή|یعنی)(?![\p{L}'’]))+/iu
+  /^(?:[^\p{L}\p{N}]*(?:u[hm]+|erm?|so|well|okay|ok|hey|oh|yeah|basically|actually|please|like|ähm?|also|naja|euh|ben|bah|alors|donc|bref|pues|bueno|este|eh|bom|então|tipo|ну|вот|короче|значит|allora|cioè|dus|alltså|altså|takže|deci|yani|şey|jadi|niin|δηλαδή|یعنی)(?![\p{L}'’]))+/iu

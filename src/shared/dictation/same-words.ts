@@ -29,7 +29,7 @@ const PASSING =
 
 /** "Five percent" is 5%, and some say the marks of a sentence. */
 const WRITTEN_AS_SIGN =
-  /^(?:percent|prozent|points?|period|comma|colon|hyphen|semicolon|exclamation|quote|unquote|paragraph|dollars?|euros?|pounds?|dash|underscore|uhr|viertel|halb|heures?|absatz|punkt|komma|doppelpunkt|bindestrich|gedankenstrich|(?:frage|ausrufe|anfuhrungs)zeichen|virgule|tiret|guillemets|paragraphe|punto|coma|guion|comillas|parrafo|ponto|virgula|aspas|paragrafo|virgola|virgolette|запятая|точка|тире|двоеточие|кавычки|абзац)$/u
+  /^(?:percent|prozent|kilos?|degrees?|grad|medi[oa]|mei[oa]|demie?|points?|period|comma|colon|hyphen|semicolon|exclamation|quote|unquote|paragraph|dollars?|euros?|pounds?|dash|underscore|uhr|viertel|halb|heures?|absatz|punkt|komma|doppelpunkt|bindestrich|gedankenstrich|(?:frage|ausrufe|anfuhrungs)zeichen|virgule|tiret|guillemets|paragraphe|punto|coma|guion|comillas|parrafo|ponto|virgula|aspas|paragrafo|virgola|virgolette|запятая|точка|тире|двоеточие|кавычки|абзац)$/u
 
 const KOREAN_PASSING =
   /(?<!\p{L})(?:어+|음+|아|그|그니까|그러니까|그래서|근데|뭐|막|좀|저기|이제|혹시|진짜|있잖아요?|그거)(?!\p{L})/gu

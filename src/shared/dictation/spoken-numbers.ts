@@ -2,7 +2,7 @@ import { type Part, sumUp, withDigits } from './number-words.ts'
 
 /** A number as it stands in a text. Spoken ones may be meant in several ways: "four fifteen" is 4:15, or 4 and 15. */
 interface SpokenNumber {
-  readings: string[]
+  digits: string
   pieces: string[]
   /** "One", "second" and 이 mean a number only at times. */
   isCertain: boolean
@@ -27,7 +27,7 @@ const ENGLISH = new Map<string, number>([
 const ENGLISH_SCALES: Record<string, number> = { hundred: 100, thousand: 1e3, million: 1e6, billion: 1e9, grand: 1e3 }
 const MAYBE_NO_NUMBER =
   /^(?:zero|oh|one|first|second|third|half|quarter|noon|midnight|dozen|hundred|thousand|million|billion|grand)$/
-const QUARTER_TO = /\bquarter to (\p{L}+)/gu
+const QUARTER_TO = /\bquarter to (\p{L}+|\d+)/gu
 const POINT =
   /(?<![\p{L}\d])(\p{L}+|\d+) point ((?:(?:zero|oh|one|two|three|four|five|six|seven|eight|nine|\d+)(?!\p{L})\s?)+)/gu
 const BETWEEN_PARTS = /^(?:and|past|point)$/
@@ -66,6 +66,22 @@ const KOREAN = new RegExp(
   `(?<!\\p{L})(?!${YES})(?:(스무)|(${KOREAN_TENS.join('|')})?(${KOREAN_UNITS.flat().join('|')})?)(?=\\s?(?:${COUNTED})(?!(?!${LONG_ENDING})\\p{L}{3}))`,
   'gu',
 )
+const KOREAN_DAYS = ['하루', '이틀', '사흘', '나흘', '닷새', '엿새', '이레', '여드레', '아흐레', '열흘']
+/** 사흘 is three days, and 둘 is two with nothing counted behind it. One day and one thing may count nothing. */
+const KOREAN_ALONE = new RegExp(
+  `(?<!\\p{L})(?:(열|스무)?(${KOREAN_DAYS.join('|')}|보름)(?!달|(?!${LONG_ENDING})\\p{L}{3})(?:이(?=[고며었라지니다야]|에요))?|(${KOREAN_TENS.join('|')})?(하나|둘|셋|넷|다섯|여섯|일곱|여덟|아홉)(?=$|[\\s,.?!]|[이은을만도랑]))`,
+  'gu',
+)
+
+function koreanAlone(_: string, more?: string, days?: string, tens?: string, things?: string): string {
+  const ofDays = days === '보름' ? 15 : KOREAN_DAYS.indexOf(days ?? '') + 1
+  const value = days ? ofDays + (more === '열' ? 10 : more ? 20 : 0) : koreanValue(tens, things)
+  return value === 1 ? '; 一 ; ' : ` ${value}; `
+}
+
+const JAPANESE_THINGS = 'ひとつ ふたつ みっつ よっつ いつつ むっつ ななつ やっつ ここのつ'.split(' ')
+const JAPANESE_THING = new RegExp(JAPANESE_THINGS.join('|'), 'g')
+
 /** The 일 of 십오일 is no one, but a day. */
 const KOREAN_DAY =
   /([일이삼사오육칠팔구십백]+(?=\s일(?:[이은에]|까지|동안|간|\s|$))\s|월\s?[일이삼사오육칠팔구십]{1,3}|십[일이삼사오육칠팔구]|\d)일/g
@@ -87,14 +103,16 @@ const withPoint = (amount: string) => amount.replace(/[., ](?=\d{3})/g, '').repl
 const CHINESE = '一二三四五六七八九'
 /** 一点 is "a little", 十分 "very", 万一 "in case", 三五年 some years, and 千百人 many people. */
 const CHINESE_AMOUNT = new RegExp(
-  `(?<![${CHINESE}十百千万萬])(?:[${CHINESE}两兩][十百千万萬][${CHINESE}十百千万萬]*|[十百千][${CHINESE}][${CHINESE}十百千万萬]*|(?:(?!千百)[${CHINESE}十百千万萬]{2,}(?<!(?<![${CHINESE}])[${CHINESE}]{2})|[二三四五六七八九十两兩俩])(?=(?:[点點时時号號日月元円块塊人名岁歳个個]|年(?![代半]))))`,
+  `(?<![${CHINESE}十百千万萬])(?:[${CHINESE}两兩][十百千万萬][${CHINESE}十百千万萬]*|[十百千][${CHINESE}][${CHINESE}十百千万萬]*|(?:(?!千百)[${CHINESE}十百千万萬]{2,}(?<!(?<![${CHINESE}])[${CHINESE}]{2})|[二三四五六七八九十两兩俩])(?=(?:[点點时時号號日月元円块塊人名岁歳个個天周週本匹隻只件張张条條位杯瓶台辆輛层層楼樓次回つ]|年(?![代半]))))`,
   'g',
 )
 /** 三点七 is as often an hour. */
 const CHINESE_POINT = new RegExp(
-  `(?:百分之([零${CHINESE}十]+)[点點]|(?<![零${CHINESE}十百])([零${CHINESE}十百]+)[点點](?=[零${CHINESE}]+[倍度米公万萬亿億元块塊]))([零${CHINESE}]+)`,
+  `(?:百分之([零${CHINESE}十]+)[点點]|(?<![零${CHINESE}十百])([零${CHINESE}十百]+)(?:[点點](?=[零${CHINESE}]+[倍度米公万萬亿億元块塊])|[块塊](?=[${CHINESE}](?![${CHINESE}十百]))))([零${CHINESE}]+)`,
   'g',
 )
+/** 三千八 is 3800. */
+const CHINESE_SHORT = new RegExp(`(?<=[${CHINESE}两兩十])([百千万萬])([${CHINESE}])(?![${CHINESE}十百千万萬点點])`, 'g')
 /** 周三十点 is 10 on a Wednesday. */
 const CHINESE_DAY = /(?<=周|週|星期|[礼禮]拜)[一二三四五六](?=[一二三四五六七八九十两兩]+[点點]|\s?\d)/g
 const CERTAIN = '¤'
@@ -142,6 +160,17 @@ function withPlainNumbers(text: string): string {
       .replace(POINT, (words, whole, part) =>
         isNumber(whole) ? `${ENGLISH.get(whole) ?? whole}.${digitsOf(part)} ` : words,
       )
+      .replace(/유월/g, '6월')
+      .replace(/(?<!\p{L})시월/gu, '10월')
+      .replace(KOREAN_ALONE, koreanAlone)
+      .replace(
+        CHINESE_SHORT,
+        (_, scale: string, digit: string) => `${scale}${digit}${{ 百: '十', 千: '百' }[scale] ?? '千'}`,
+      )
+      .replace(JAPANESE_THING, (word) => `${CHINESE[JAPANESE_THINGS.indexOf(word)]}つ`)
+      .replace(/ひとり/g, '一人')
+      .replace(/ふたり/g, '二人')
+      .replace(/(?<=[点點])一刻/g, ' 15; ')
       .replace(KOREAN_IS, ' ')
       .replace(
         KOREAN_POINT,
@@ -160,7 +189,7 @@ function withPlainNumbers(text: string): string {
       .replace(THAI_EVENING, (_, hour) => `; ${18 + Number(hour)} `)
       .replace(/(?<=시\s?)반(?!\p{L})|(?<=시\s?)반(?=에|쯤|까지|부터|이)/gu, ' 30')
       .replace(QUARTER_TO, (words, hour) =>
-        ENGLISH.has(hour) ? `${((ENGLISH.get(hour) ?? 0) + 11) % 12 || 12} 45` : words,
+        isNumber(hour) ? `${((ENGLISH.get(hour) ?? Number(hour)) + 11) % 12 || 12} 45` : words,
       )
       .replace(KOREAN, (word, twenty, tens, unit) => (word ? ` ${twenty ? 20 : koreanValue(tens, unit)} ` : ''))
   )
@@ -172,15 +201,31 @@ export function numbersMissing(
   among: readonly SpokenNumber[],
   isMeant = ({ isCertain }: SpokenNumber) => isCertain,
 ): SpokenNumber[] {
-  const known = new Set(among.flatMap(({ readings, pieces }) => [...readings, ...pieces]))
-  const digits = among.map(({ readings }) => readings.at(-1)?.replace('.', '')).join('')
+  const known = new Set(among.flatMap(({ digits, pieces }) => [digits, ...pieces]))
+  const allDigits = among.map(({ digits }) => digits.replace('.', '')).join('')
   return numbers.filter(
     (number) =>
       isMeant(number) &&
-      !number.readings.some((reading) => known.has(reading)) &&
+      !known.has(number.digits) &&
       !(isDialled(number.pieces)
-        ? digits.includes(number.pieces.join(''))
+        ? allDigits.includes(number.digits)
         : number.pieces.every((piece) => known.has(piece))),
+  )
+}
+
+/** How often each number stands in a text, whole or as a piece of another. */
+export function countNumbers(numbers: readonly SpokenNumber[]): Map<string, number> {
+  const counts = new Map<string, number>()
+  for (const { digits, pieces } of numbers)
+    for (const number of new Set([digits, ...pieces])) counts.set(number, (counts.get(number) ?? 0) + 1)
+  return counts
+}
+
+/** Those that both texts have, and one more often: "three guests in three days" for two guests. */
+export function repeatedNumbers(text: readonly SpokenNumber[], other: readonly SpokenNumber[]): SpokenNumber[] {
+  const [counts, known] = [countNumbers(text), countNumbers(other)]
+  return text.filter(
+    ({ digits }) => Number(digits) > 1 && known.has(digits) && (counts.get(digits) ?? 0) > (known.get(digits) ?? 0),
   )
 }
 
@@ -222,7 +267,7 @@ function describe(parts: readonly SpokenPart[]): SpokenNumber {
   // Nobody reads "twenty" in 이십 as two and ten.
   const pieces = parts.some(({ isScale }) => isScale) ? [String(sumUp(parts))] : joinTens(parts)
   return {
-    readings: [String(sumUp(parts)), pieces.join('')],
+    digits: pieces.join(''),
     // "Five euros fifty"
     pieces: pieces.flatMap((piece) => piece.split(/\.(?=\d\d$)/)).map((piece) => piece.replace(/^0+(?=\d)/, '')),
     // "One hundred"

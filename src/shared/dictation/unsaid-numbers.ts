@@ -1,45 +1,55 @@
 import { replaceGermanTimes, withDigits } from './number-words.ts'
-import { numbersIn, numbersMissing } from './spoken-numbers.ts'
+import { countNumbers, numbersIn, numbersMissing, repeatedNumbers } from './spoken-numbers.ts'
 
 /**
  * The numbers of a text, in digits or words, that another one gives no reason for, whatever their languages. One digit
- * counts something as often as not: those are named only where the other text's are missing as well.
+ * counts something as often as not: those are named only where the other text's are missing as well. A text may reckon
+ * with so many numbers at most: of many anything is the sum of some.
  */
-export function unsaidNumbers(given: string, written: string, mayReckon: boolean): string[] {
+export function unsaidNumbers(given: string, written: string, mostReckoned: number): string[] {
   const [source, text] = [given, written].map((each) => replaceGermanTimes(each, (time) => time)) as [string, string]
   // The timeline in a meeting's minutes names the transcript's times without their brackets.
   const told = text.replace(/\d+:\d\d/g, (time) => (source.includes(`[${time}]`) ? '' : time))
-  const isReplaced = numbersWithoutReason(told, source, mayReckon, false).length > 0
-  const unsaid = numbersWithoutReason(source, told, mayReckon, isReplaced)
+  const isReplaced = numbersWithoutReason(told, source, mostReckoned, false).length > 0
+  const unsaid = numbersWithoutReason(source, told, mostReckoned, isReplaced)
+  if (isReplaced && unsaid.length === 0 && mostReckoned === 0)
+    return repeatedNumbers(numbersIn(inDigits(told)), numbersIn(inDigits(source))).map(({ digits }) => digits)
   return unsaid.filter((number) => isReplaced || number.length > 1)
 }
 
 /** "A hundred" is meant as a number where it may stand in the place of another one. */
-function numbersWithoutReason(source: string, text: string, mayReckon: boolean, isReplaced: boolean): string[] {
+function numbersWithoutReason(source: string, text: string, mostReckoned: number, isReplaced: boolean): string[] {
   const known = numbersIn(inDigits(source))
-  const fractions = known.flatMap(({ readings }) => readings.map(Number).filter((value) => !Number.isInteger(value)))
+  const fractions = known.map(({ digits }) => Number(digits)).filter((value) => !Number.isInteger(value))
   const values = [...new Set([...known.flatMap(({ pieces }) => pieces.map(Number)), ...fractions])]
   const units = unitsIn(source, `${source}\n${text}`.toLowerCase())
+  const own = numbersIn(inDigits(text))
+  // What the text has as it was said is no other number as well.
+  const [counts, saidCounts] = [countNumbers(own), countNumbers(known)]
+  const free = values.filter((value) => {
+    const count = counts.get(String(value)) ?? 0
+    return count === 0 || count < (saidCounts.get(String(value)) ?? 0)
+  })
   const hasReason = (written: string) => {
     const number = Number(written)
     return (
       values.includes(number) ||
-      isSameTime(units, number, values) ||
-      (mayReckon && isReckoned(number, values)) ||
+      isSameTime(units, number, free) ||
+      (values.length <= mostReckoned && isReckoned(number, values)) ||
       isConverted(units, number, values)
     )
   }
-  const isMeant = ({ isCertain, readings }: ReturnType<typeof numbersIn>[number]) =>
-    isCertain || (isReplaced && Number(readings[0]) >= 100)
-  const numbers = numbersMissing(numbersIn(inDigits(text)), known, isMeant)
-    .filter(({ readings, pieces }) => {
+  const isMeant = ({ isCertain, digits }: ReturnType<typeof numbersIn>[number]) =>
+    isCertain || (isReplaced && Number(digits) >= 100)
+  const numbers = numbersMissing(own, known, isMeant)
+    .filter(({ digits, pieces }) => {
       // Day and month together are no hour.
-      const isWhole = pieces.length === 1 || readings[0]?.includes('.')
+      const isWhole = pieces.length === 1 || digits.includes('.')
       const isKnown = isWhole ? hasReason : (reading: string) => values.includes(Number(reading))
-      return !readings.some(isKnown) && !pieces.every(hasReason)
+      return !isKnown(digits) && !pieces.every(hasReason)
     })
-    .map(({ readings, pieces }) =>
-      pieces.length === 2 ? pieces.join(isTime(pieces) ? ':' : ' ').replace(/:(?=\d$)/, ':0') : (readings[0] ?? ''),
+    .map(({ digits, pieces }) =>
+      pieces.length === 2 ? pieces.join(isTime(pieces) ? ':' : ' ').replace(/:(?=\d$)/, ':0') : digits,
     )
   return [...new Set(numbers)]
 }
@@ -123,19 +133,20 @@ export function numbersSaid(text: string): number[] {
   return numbersIn(inDigits(text)).flatMap(({ pieces }) => pieces.map(Number))
 }
 
-/** "A quarter to six" is 5:45. */
-const TO_THE_HOUR =
-  /quarter to|viertel vor|(?:moins|menos|без) (?:le |un )?(?:quart|cuarto|четверти|\d|vingt|dix|cinq|veinte|diez|cinco|двадцати|десяти|пяти)|quinze para|giờ kém|분 전|分前|差(?:一刻|.{1,2}分)/
+/** "Ten to six" is 5:50. */
+const TO_THE_HOUR = /(?:five|ten|twenty) (?:minutes )?to |(?:zehn|fünf|zwanzig) vor |분 전|分前|差(?:一刻|.{1,2}分)/
 
 /** "In the eighties" */
 const DECADES = /(?:twen|thir|for|fif|six|seven|eigh|nine)ties|zigern?(?!\p{L})|десятых/u
 
-const PART =
+export const NAMES_PART =
   /half|quarter|halb|hälfte|viertel|demi|moitié|quart|media|mitad|cuarto|meia|mezz|пол(?:ов|к|ч)|четверт[иь]|(?:시간?|살|년|달) ?반|절반|[時点點分]半|半分|medio|meio|[间間个個]半|полтор|ครึ่ง|rưỡi/i
 
 /** 15 and 3 pm, what "half" and "quarter" make of an hour, and years as Thailand counts them. */
 function isSameTime({ isPart, isDecade, isToTheHour }: Units, number: number, values: readonly number[]): boolean {
   if (isPart && [15, 30, 45, 25, 50, 250, 500].includes(number)) return true
+  // An hour and a half has 90 minutes.
+  if (isPart && [1, ...values].some((value) => number === value * 60 + 30)) return true
   if (isDecade && number < 100 && number % 10 === 0) return true
   return values.some((value) => {
     if (isPart && (value === number * 2 || Math.abs(value - number) === 0.5)) return true
@@ -146,12 +157,8 @@ function isSameTime({ isPart, isDecade, isToTheHour }: Units, number: number, va
   })
 }
 
-/** Of many numbers anything is the sum of some. */
-const MOST_RECKONED = 8
-
 /** A sum, a difference or a product of what was said. */
 function isReckoned(number: number, values: readonly number[]): boolean {
-  if (values.length > MOST_RECKONED) return false
   const sum = values.reduce((total, value) => total + value, 0)
   return (
     sum === number ||
@@ -194,7 +201,7 @@ function isConverted(
 /** What in two texts lets a number become another. */
 function unitsIn(source: string, texts: string) {
   return {
-    isPart: PART.test(source),
+    isPart: NAMES_PART.test(source),
     isDecade: DECADES.test(source),
     isToTheHour: TO_THE_HOUR.test(texts),
     factors: UNITS.filter(([names]) => names.test(texts)).map(([, factor]) => factor),
