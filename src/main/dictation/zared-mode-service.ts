@@ -154,9 +154,11 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
       return
     }
     if (!this.#current.is(run)) return
-    this.emit('phase', { phase: 'recording', sessionId: run.id })
     void this.#prepareEngine(run)
-    await this.#startCapture(run)
+    const started = this.#startCapture(run)
+    // Only now: its first listener makes a window, and words would be lost meanwhile.
+    this.emit('phase', { phase: 'recording', sessionId: run.id })
+    await started
   }
 
   async stopSession(): Promise<void> {
