@@ -34,7 +34,7 @@ afterAll(() => {
   removeFolder(folder)
 })
 
-const environment = { MICROPHONE_SPEED: '3' }
+const environment = { MICROPHONE_SPEED: '3', SUPABASE_URL: 'http://127.0.0.1:1', SUPABASE_ANON_KEY: 'key' }
 const makeComponents = (...feed: string[]) =>
   execFileSync(process.execPath, [join(root, 'scripts/make-components.mjs'), system, ...feed], { stdio: 'pipe' })
 
@@ -64,6 +64,10 @@ test('a program that has just been installed hears speech and reads sound files 
   const filePath = join(root, 'src/main/knowledge/testing/named-font.pdf')
   const document = await dictation.program.main.evaluate(`desktopApi.rag.addDocument({ filePath: '${filePath}' })`)
   expect(document).toMatchObject({ success: true, data: { chunkCount: 1 } })
+
+  // The library for this is loaded only now. The server's address is no safe one, and no browser opens.
+  const signIn = await dictation.program.main.evaluate(`desktopApi.cloudSync.signIn({ provider: 'google' })`)
+  expect(signIn).toMatchObject({ error: { message: 'OAuth URL is not an https URL' } })
 })
 
 test('without its engine and a feed it offers no download, and says what helps', async () => {

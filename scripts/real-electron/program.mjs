@@ -26,6 +26,9 @@ const FILE_PATHS = `{
  */
 const MODULE_WRAPPER = /(=[\w$]+\(\()(?:([\w$]+)|\(([\w$,]*)\))=>\{/g
 
+/** How the build writes that a package is loaded late. Older ones find none in an archive that way. */
+const LATE_PACKAGE = /\bimport\(("[@\w][^"]*")\)/g
+
 /**
  * Builds the program for an Electron that is older than the one that it is written for, without a change in its code,
  * and answers the folder to start. By default for the one of `prepareElectron`.
@@ -61,6 +64,11 @@ export async function prepareProgram({
       // Its packer follows no links to these.
       rmSync(join(program, 'src'), { recursive: true, force: true })
       cpSync(join(project, 'src/locales'), join(program, 'src/locales'), { recursive: true })
+      for (const name of globSync('main/*.cjs', { cwd: folder })) {
+        const script = join(folder, name)
+        const code = readFileSync(script, 'utf8')
+        writeFileSync(script, code.replace(LATE_PACKAGE, 'Promise.resolve().then(() => require($1))'))
+      }
       copyFileSync(sqlite, join(folder, 'main/sqlite.node'))
       copyFileSync(join(shims, 'electron-45.cjs'), join(folder, 'main/electron-45.cjs'))
       writeFileSync(join(folder, 'main/newer-node.cjs'), forMain)
