@@ -9,6 +9,7 @@ import { editLinuxField } from '../speech-engine/focus/linux-field.ts'
 import { writeScript } from '../speech-engine/script.ts'
 import { followDictations } from './support/dictation.ts'
 import { until } from './support/display.ts'
+import { ask } from './support/program.ts'
 import { pretendSpeechModel, SPEECH } from './support/stand-ins.ts'
 import { isSuggested } from './support/suggestion.ts'
 import { startTyping, type Typing } from './support/typing.ts'
@@ -103,6 +104,26 @@ async function writeAll({ correctsItself = false } = {}): Promise<string> {
 
 const WRITTEN =
   '안녕하세요, 5 € — 좋아요. Next 키보드 € — 끝. This is the 안녕하세요 Please send the report to the whole team. End'
+
+test('a dictated password is in no record, be it for a page that nobody has read yet or for a window of our own', async () => {
+  const { desktop, display, program } = typing
+  const field = '<input type=password autofocus>'
+  await desktop.openPage('Login', `<title>Login</title>${field}`)
+  await dictate('The first secret')
+  await program.main.evaluate(`document.body.insertAdjacentHTML('beforeend', '${field}')`)
+  await display.activate('^Vyra Zared$')
+  await program.main.locator('[type=password]').focus()
+  await dictate('The second secret')
+  await program.main.reload()
+  await desktop.openPage('Letter', '<title>Letter</title><textarea autofocus></textarea>')
+  await dictate('No secret')
+  const texts = () =>
+    ask<{ entries: { originalText: string }[] }>(program, 'history.getAll', { page: 0, pageSize: 50 }).then(
+      ({ entries }) => entries.map(({ originalText }) => originalText),
+    )
+  await until('the record', async () => (await texts()).length > 0)
+  expect(await texts()).toEqual(['No secret'])
+})
 
 test('everything arrives in Firefox', async () => {
   const page = join(folder, 'letter.html')

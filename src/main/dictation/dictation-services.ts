@@ -11,6 +11,7 @@ import { getZaredCommandService } from '../instructions/zared-command-service.ts
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
 import { getMeetingModeService } from '../meetings/meeting-mode-service.ts'
 import { getScreenContextService } from '../screen-context/screen-context-service.ts'
+import { getUiaContextService } from '../screen-context/uia-context-service.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getSTTManager } from '../speech/stt-manager.ts'
 import { LONGEST_HOLD_MS } from '../system/key-state.ts'
@@ -91,6 +92,8 @@ let service: ZaredModeService | undefined
 export function getZaredModeService(): ZaredModeService {
   if (!service) {
     service = new ZaredModeService(createPorts())
+    // Browsers describe their fields only some time after they were first asked: a password's would pass for a text's.
+    service.on('listening', () => void (configGet('autoInsert') && getUiaContextService().getSnapshot()))
     service.on('phase', ({ phase }) => void (phase === 'thinking' && configGet('autoInsert') && readTextAhead()))
   }
   return service

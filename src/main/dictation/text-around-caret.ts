@@ -12,9 +12,10 @@ const PATIENCE_MS = 250
 
 /** Our pages can be asked themselves. They may have been open before the system's interface for it was. */
 const IN_OWN_FIELD = `(({ activeElement: field }) => {
-  const isText = field?.matches('textarea, input:not([type=password])') && field.selectionStart === field.selectionEnd
+  const isPassword = field?.type === 'password'
+  const isText = !isPassword && field?.matches('textarea, input') && field.selectionStart === field.selectionEnd
   const [text, caret] = isText ? [field.value ?? '', field.selectionStart ?? 0] : ['', 0]
-  return { before: text.slice(0, caret), after: text.slice(caret), isShort: isText && field.matches('input') }
+  return { isPassword, before: text.slice(0, caret), after: text.slice(caret), isShort: isText && field.matches('input') }
 })(document)`
 
 const UNKNOWN: TextAround = { before: '', after: '' }
@@ -47,8 +48,11 @@ export async function textAroundCaret({ typedLast }: Pick<TypedAround, 'typedLas
 
 async function readAround(): Promise<TextAround> {
   isPasswordThere = false
-  const own = BrowserWindow.getFocusedWindow()
-  if (own) return own.webContents.executeJavaScript(IN_OWN_FIELD).catch(() => UNKNOWN)
+  const own = await readOwnField()
+  if (own) {
+    isPasswordThere = own.isPassword
+    return own
+  }
   const field = (await withTimeLimit(readField(), PATIENCE_MS, () => null)) ?? textReadAhead()
   isPasswordThere = field?.isPassword ?? (await isPasswordFocused())
   if (isPasswordThere || field?.isForCodes || field?.hasSelection) return UNKNOWN
@@ -62,6 +66,8 @@ async function readAround(): Promise<TextAround> {
  * asked also where nothing of what is typed may be read.
  */
 export async function isPasswordFocused(): Promise<boolean> {
+  const own = await readOwnField()
+  if (own) return own.isPassword
   const field = textReadAhead() ?? (await withTimeLimit(getUiaContextService().getSnapshot(), PATIENCE_MS, () => null))
   return field?.isPassword === true
 }
@@ -73,6 +79,14 @@ export async function isTextSelected(): Promise<boolean | null> {
   if (!field?.isEditable || field.terminalMode) return null
   if (field.hasSelection) return true
   return field.fullText === '' || isTerminalOrDeveloperSurface(field.appName) ? null : false
+}
+
+/** Null while another program has the focus. */
+async function readOwnField(): Promise<(TextAround & { isPassword: boolean }) | null> {
+  const own = BrowserWindow.getFocusedWindow()
+  if (!own) return null
+  const unknown = () => ({ ...UNKNOWN, isPassword: false })
+  return withTimeLimit(own.webContents.executeJavaScript(IN_OWN_FIELD), PATIENCE_MS, unknown).catch(unknown)
 }
 
 const readField = () =>
