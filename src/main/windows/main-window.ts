@@ -1,7 +1,6 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { app, BrowserWindow, Menu, nativeTheme, screen, session } from 'electron'
 import { WINDOW_SIZE } from '../../shared/constants.ts'
-import { causeOf } from '../../shared/errors.ts'
 import { resolvePopupThemeKey } from '../../shared/theme/popup-theme.ts'
 import { RAW } from '../../shared/theme/tokens.ts'
 import { listen } from '../ipc/handle.ts'
@@ -11,7 +10,7 @@ import { configGet, configSet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { getAppIconPath } from '../system/paths.ts'
 import { getIsQuitting, hasTray, launchedAtLogin, setIsQuitting } from '../system/run-state.ts'
-import { fillX11Window } from '../system/x11/background.ts'
+import { askX11Display } from '../system/x11/display.ts'
 import { installApplicationMenu } from './application-menu.ts'
 import { recoverPopupRenderer } from './popup-window-factory.ts'
 import { followDisplays, keepInSight } from './screen-geometry.ts'
@@ -86,7 +85,7 @@ export function createMainWindow(): BrowserWindow {
   hardenWindowContents(window)
   window.webContents.once('did-navigate', () => found.resolve())
   loadWindowPage(window, 'index.html')
-  if (process.platform === 'linux') fillWindow(window.getNativeWindowHandle(), options.backgroundColor)
+  askX11Display()?.fill(window.getNativeWindowHandle().readUInt32LE(0), options.backgroundColor)
   window.center()
   // To maximise a hidden window shows it, still empty, and gives it the keyboard.
   if (quiet) window.once('focus', () => followSize(window))
@@ -116,14 +115,6 @@ export function showMainWindow(): BrowserWindow | null {
   window.show()
   window.focus()
   return window
-}
-
-function fillWindow(handle: Buffer, colour: string) {
-  try {
-    fillX11Window(handle, colour)
-  } catch (thrown) {
-    log.warn(`The window opens in another colour: ${causeOf(thrown)}`)
-  }
 }
 
 function windowOptions() {

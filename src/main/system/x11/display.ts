@@ -9,7 +9,8 @@ const SELECTION_ANSWER = 31
 const INPUT_ONLY = 2
 /** Down and up. */
 const KEY_EVENTS = [2, 3]
-const EVENT_MASK_ATTRIBUTE = 1 << 11
+const [BACKGROUND_ATTRIBUTE, EVENT_MASK_ATTRIBUTE] = [1 << 1, 1 << 11]
+const OPAQUE = 0xff000000
 /** Of the root window's own events and of its children's: programs answer to either. */
 const ROOT_EVENTS = (1 << 17) | (1 << 19)
 /** What the focus is when it follows the pointer, or is nowhere. */
@@ -172,6 +173,14 @@ export function openX11Display() {
         event.writeUInt8(1, 30)
         xcb.sendEvent(connection, 1, window, 1 << index, event)
       }
+      xcb.flush(connection)
+    },
+
+    /** Until it is drawn, by default in the desktop's own colour, which is mostly a light one. `colour` is like "#0a0a0f". */
+    fill(window: number, colour: string): void {
+      const pixel = Buffer.alloc(4)
+      pixel.writeUInt32LE((OPAQUE | Number.parseInt(colour.slice(1), 16)) >>> 0)
+      xcb.changeAttributes(connection, window, BACKGROUND_ATTRIBUTE, pixel)
       xcb.flush(connection)
     },
 
