@@ -104,10 +104,10 @@ function partsOf(word: string, language: string | undefined): Word[] {
   return []
 }
 
-/** "Drei" for "dritten", "trois" for "troisième", and "пять" for "пятого". */
+/** "Drei" for "dritten", "trois" for "troisième", and "пять" for "пятого". "Seite" has nothing to do with the Italian "sei". */
 function cardinalsOf(word: string): string[] {
   const [, german, french, russian] =
-    /^(?:(\p{L}{2,}?)s?te[mnrs]?|(\p{L}{2,}?)i?eme|(\p{L}{3,}?)(?:ь?[ыиоя]и|ь?[ео](?:го|му|и|е)|ь?[ыоие]м|ь?[уюая][юя]|ь[еяю]|[ыи]е|[ыи]х))$/u.exec(
+    /^(?:(?!(?:sei|tre|dreis)te)(\p{L}{2,}?)s?te[mnrs]?|(\p{L}{2,}?)i?eme|(\p{L}{3,}?)(?:ь?[ыиоя]и|ь?[ео](?:го|му|и|е)|ь?[ыоие]м|ь?[уюая][юя]|ь[еяю]|[ыи]е|[ыи]х))$/u.exec(
       word,
     ) ?? []
   const stem = german ?? french ?? russian
@@ -221,6 +221,7 @@ function withOneMeaning(text: string): string {
     .replace(/quatre[- ]vingts?/g, 'octante')
     .replace(/anderthalb|полтор[аы]/g, '1 komma fünf')
     .replace(/(?<=\p{L})einhalb/gu, ' komma fünf')
+    .replace(HALF_AN_HOUR_BEFORE, 'половина ')
     .replace(/\b(?:eins?|une?|una?|uma?|один)(?= (?:komma|virgule|coma|v[ií]rgula) )/g, '1')
     .replace(/(?<!\p{L})de (?=mii|milioane|miliarde)/gu, '')
     .replace(/(?<=triệu )rưỡi/g, 'năm trăm nghìn')
@@ -231,6 +232,9 @@ function withOneMeaning(text: string): string {
     )
 }
 
+/** "Полвосьмого" */
+const HALF_AN_HOUR_BEFORE =
+  /(?<!\p{L})пол(?=(?:перв|втор|трет|четв|пят|шест|седьм|восьм|девят|десят|одиннадцат|двенадцат)\p{L}+го(?!\p{L}))/gu
 const HALF_PAST =
   /(?<=\d) ?(?:heures?|giờ|โมง|ทุ่ม|ore)? ?(?:et demie|y media|e meia|e mezza|și jumătate|rưỡi|ครึ่ง)(?!\p{L})/gu
 const QUARTER_PAST = /(?<=\d) ?(?:heures?|ore)? ?(?:et quart|y cuarto|e un quarto|și un sfert)(?!\p{L})/gu

@@ -395,6 +395,8 @@ test.each([
   ['Run git add all of it, then tell Tom.', '실행한 다음 톰에게 알려 주세요.\ngit add all of it', 'Korean'],
   ["It's not possible.", 'Bu mümkün değil.', 'Turkish'],
   ['Bitte geben Sie den Text ein.', 'Please provide the text.', 'English'],
+  ['See pages 20 to 45 at half past seven.', 'Siehe um halb acht die Seiten 20 bis 45.', 'German'],
+  ['Встречаемся в полвосьмого у входа.', 'We meet at half past seven at the entrance.', 'English'],
 ])('a translation says it as its language does: %s', (text, answer, language) => {
   expect(requestedText({ ...translate(language), source: text }, answer)).toBe(answer)
 })
