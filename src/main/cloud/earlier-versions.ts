@@ -1,6 +1,6 @@
-import { setImmediate } from 'node:timers/promises'
-import { type AccountDatabase, getDatabase, isDatabaseOpen } from '../data/database.ts'
+import { type AccountDatabase, getCurrentUserId, getDatabase, isDatabaseOpen, LOCAL_USER_ID } from '../data/database.ts'
 import { deleteSyncState, getSyncState, setSyncState } from '../data/sync-state.ts'
+import { takeShortTurns } from '../system/short-turns.ts'
 import { forJoinedText, type LocalRow, marksOf, meetFields } from './adapters/synced-rows.ts'
 import { TABLE_ADAPTERS } from './adapters/table-adapters.ts'
 import { noteLines } from './agreed-lines.ts'
@@ -9,8 +9,8 @@ import { isReconciled } from './first-reconcile.ts'
 import { pendingOp } from './outbox.ts'
 import type { TableAdapter } from './sync-types.ts'
 
-/** Noted in one go; then whatever else the program does has its turn. */
-const ROWS_AT_ONCE = 50
+/** Of hours of speech each, in one go. */
+const ROWS_AT_ONCE = 5
 
 /** Names the kinds of rows whose joined texts have their lines noted. */
 const HAS_LINES = 'has lines'
@@ -23,7 +23,8 @@ const takenOver = new WeakMap<AccountDatabase, Promise<void>>()
  * after this one.
  */
 export async function takeOverEarlierRows(): Promise<void> {
-  if (!isDatabaseOpen()) return
+  // No server has ever heard of the local mode's rows.
+  if (!isDatabaseOpen() || getCurrentUserId() === LOCAL_USER_ID) return
   const database = getDatabase()
   const running = takenOver.get(database) ?? takeOver(database)
   takenOver.set(database, running)
@@ -73,13 +74,14 @@ async function forEachRow(
   note: (row: LocalRow, isWaiting: boolean) => void,
 ): Promise<void> {
   const ids = listLocalVersions().map(({ id }) => id)
+  const giveWay = takeShortTurns()
   for (let start = 0; start < ids.length; start += ROWS_AT_ONCE) {
     database.transaction(() => {
       for (const row of rows.read(ids.slice(start, start + ROWS_AT_ONCE))) {
         note(row, pendingOp(entity, row.id) !== null)
       }
     })
-    await setImmediate()
+    await giveWay()
     if (!isOpen(database)) return
   }
 }

@@ -1,9 +1,9 @@
-import { setImmediate } from 'node:timers/promises'
 import { parentOf, type SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { causeOf } from '../../shared/errors.ts'
 import { isUnwritable } from '../data/damage.ts'
 import { getSyncState, setSyncState } from '../data/sync-state.ts'
 import { getLogger } from '../system/logger.ts'
+import { takeShortTurns } from '../system/short-turns.ts'
 import { haveLongTexts, meetFields } from './adapters/synced-rows.ts'
 import { TABLE_ADAPTERS } from './adapters/table-adapters.ts'
 import { readingName } from './agreements.ts'
@@ -23,8 +23,6 @@ import { pullTombstones } from './tombstones.ts'
 
 const log = getLogger('SyncEngine')
 
-/** Then whatever else the program does has its turn. */
-const MOST_MS_AT_ONCE = 5
 const PULL_PAGE_SIZE = 500
 const TEXTS_PAGE_SIZE = 25
 const DEFERRED_RETRY_BATCH = 50
@@ -111,16 +109,13 @@ async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<void> {
     },
   )
   let seen = 0
-  let startedAt = performance.now()
+  const giveWay = takeShortTurns()
   for await (const page of pages) {
     const deferred = loadDeferred(entity)
     const pulledBefore = run.result.pulled
     for (const row of page) {
       seen++
-      if (performance.now() - startedAt > MOST_MS_AT_ONCE) {
-        await setImmediate()
-        startedAt = performance.now()
-      }
+      await giveWay()
       const { id } = row
       if (typeof id !== 'string' || isKnown(row)) continue
       const answer = await applyOne(run, adapter, row, id)

@@ -10,14 +10,13 @@ import { getLogger } from '../system/logger.ts'
 
 const log = getLogger('InputTelemetryService')
 
-/** What was collected and learned, each table with the column of its age. */
-const INPUT_TABLES = {
-  input_activity: 'updated_at',
-  typing_samples: 'created_at',
-  suggestions: 'created_at',
-  personal_phrases: null,
-  phrase_edges: null,
-}
+/** What was collected, each table with the column of its age. */
+export const AGING_TABLES = [
+  ['input_activity', 'updated_at'],
+  ['typing_samples', 'created_at'],
+  ['suggestions', 'created_at'],
+] as const
+const INPUT_TABLES = [...AGING_TABLES.map(([table]) => table), 'personal_phrases', 'phrase_edges']
 
 /** Whoever signs in for good never opens the local mode's database again, whose texts have their end all the same. */
 export function deleteOldInClosedDatabases(before: number): void {
@@ -25,8 +24,8 @@ export function deleteOldInClosedDatabases(before: number): void {
   for (const userId of readdirSync(users)) {
     try {
       inClosedDatabase(userId, (database) => {
-        for (const [table, age] of Object.entries(INPUT_TABLES)) {
-          if (age && hasTable(database, table)) database.prepare(`DELETE FROM ${table} WHERE ${age} < ?`).run(before)
+        for (const [table, age] of AGING_TABLES) {
+          if (hasTable(database, table)) database.prepare(`DELETE FROM ${table} WHERE ${age} < ?`).run(before)
         }
       })
     } catch (thrown) {
@@ -43,7 +42,7 @@ export function deleteFromOtherDatabaseOfSameUser(): void {
   if (!other) return
   inClosedDatabase(other, (database) => {
     if (!isLocal && claimantOf(database) !== getCurrentUserId()) return
-    for (const table of Object.keys(INPUT_TABLES)) {
+    for (const table of INPUT_TABLES) {
       if (hasTable(database, table)) database.prepare(`DELETE FROM ${table}`).run()
     }
   })

@@ -1,21 +1,20 @@
-import { setImmediate } from 'node:timers/promises'
-import { and, between, eq, exists, gt, inArray, lt, not, or, type SQLWrapper, sql } from 'drizzle-orm'
+import { app } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
 import { isAppScopedLearning, shouldLearnFromApp } from '../../shared/typing/applications.ts'
 import { isLearnablePhrase, isLearnableTypedText } from '../../shared/typing/text/learnable-text.ts'
 import { holdsPrivateNumber } from '../../shared/typing/text/private-numbers.ts'
 import { type AccountDatabase, getDatabase, isDatabaseOpen } from '../data/database.ts'
-import { inputActivity, personalPhrases, phraseEdges, suggestions, typingSamples } from '../data/tables.ts'
+import { getSyncState, setSyncState } from '../data/sync-state.ts'
 import { getLogger } from '../system/logger.ts'
-import { deleteOldInClosedDatabases } from './closed-databases.ts'
+import { takeShortTurns } from '../system/short-turns.ts'
+import { AGING_TABLES, deleteOldInClosedDatabases } from './closed-databases.ts'
 import { getPersonalGraphService } from './personal-graph-service.ts'
 import { getPersonalNgramIndex } from './personal-ngram-index.ts'
 
 export const RETENTION_DAYS = 30
 
 const DAY_MS = 86_400_000
-const ROWS_READ = 200
-const EDGES_CHECKED = 1000
+const ROWS_AT_ONCE = 50
 
 const log = getLogger('InputTelemetryService')
 
@@ -31,11 +30,9 @@ export async function pruneInputData(): Promise<void> {
   // The account was switched meanwhile; the next one is pruned on its own.
   if (!database.$client.open) return
   getPersonalGraphService().runMaintenance()
-  await setImmediate()
-  if (!database.$client.open) return
   try {
     const before = Date.now() - RETENTION_DAYS * DAY_MS
-    deleteOld(database, before)
+    await deleteOld(database, before)
     deleteOldInClosedDatabases(before)
     log.info(`입력 데이터 보존 정리 완료 (${RETENTION_DAYS}일 초과)`)
   } catch (thrown) {
@@ -43,58 +40,16 @@ export async function pruneInputData(): Promise<void> {
   }
 }
 
-function deleteOld(database: AccountDatabase, before: number): void {
-  database.transaction(() => {
-    const samples = database.delete(typingSamples).where(lt(typingSamples.createdAt, before)).run().changes
-    database.delete(inputActivity).where(lt(inputActivity.updatedAt, before)).run()
-    database.delete(suggestions).where(lt(suggestions.createdAt, before)).run()
-    if (samples > 0) getPersonalNgramIndex().invalidate()
-  })
-}
-
-/** The rules for learning get stricter over time, and hold for what was learned before as well. */
-async function pruneUnlearnable(database: AccountDatabase): Promise<void> {
-  const phrases = await deleteWhere(database, personalPhrases, personalPhrases.phrase, ({ text, source, appName }) => {
-    const isForeign = !shouldLearnFromApp(appName) || isAppScopedLearning(appName)
-    return isForeign || !isLearnablePhrase(text) || (source === 'typed' && !isLearnableTypedText(text))
-  })
-  const samples = await deleteWhere(database, typingSamples, typingSamples.text, ({ text, source, appName }) => {
-    const hasProse = text.split('\n').some(isLearnablePhrase)
-    return !shouldLearnFromApp(appName) || !hasProse || (source === 'typed' && !isLearnableTypedText(text))
-  })
-  if (samples > 0) getPersonalNgramIndex().invalidate()
-  await deleteLooseEdges(database)
-  if (database.$client.open) hideStoredNumbers(database)
-  if (phrases + samples > 0) log.info(`학습 규칙에 맞지 않는 코퍼스 정리: 문구 ${phrases}개, 표본 ${samples}개`)
-}
-
-/** What suggestions were made for was once kept as it was typed. */
-function hideStoredNumbers(database: AccountDatabase): void {
-  const { id, prefixText } = suggestions
-  database.transaction(() => {
-    for (const row of database.select({ id, prefixText }).from(suggestions).all()) {
-      if (!holdsPrivateNumber(row.prefixText)) continue
-      database.update(suggestions).set({ prefixText: '' }).where(eq(id, row.id)).run()
+async function deleteOld({ $client }: AccountDatabase, before: number): Promise<void> {
+  const giveWay = takeShortTurns()
+  for (const [table, age] of AGING_TABLES) {
+    const remove = $client.prepare(
+      `DELETE FROM ${table} WHERE rowid IN (SELECT rowid FROM ${table} WHERE ${age} < ? LIMIT ${ROWS_AT_ONCE})`,
+    )
+    while ($client.open && remove.run(before).changes > 0) {
+      if (table === 'typing_samples') getPersonalNgramIndex().invalidate()
+      await giveWay()
     }
-  })
-}
-
-/** Edges name their sentences by text: without the sentence they would still hold it. */
-async function deleteLooseEdges(database: AccountDatabase): Promise<void> {
-  const newest = database.$client.prepare('SELECT max(rowid) FROM phrase_edges').pluck().get() as number | null
-  for (let last = 0; last < (newest ?? 0) && database.$client.open; last += EDGES_CHECKED) {
-    const isKnown = (sentence: SQLWrapper) =>
-      exists(database.select({ one: sql`1` }).from(personalPhrases).where(eq(personalPhrases.phrase, sentence)))
-    database
-      .delete(phraseEdges)
-      .where(
-        and(
-          between(sql`${phraseEdges}.rowid`, last + 1, last + EDGES_CHECKED),
-          or(not(isKnown(phraseEdges.fromPhrase)), not(isKnown(phraseEdges.toPhrase))),
-        ),
-      )
-      .run()
-    await setImmediate()
   }
 }
 
@@ -104,26 +59,57 @@ interface LearnedRow {
   appName: string | null
 }
 
-async function deleteWhere(
-  database: AccountDatabase,
-  table: typeof personalPhrases | typeof typingSamples,
-  text: typeof personalPhrases.phrase | typeof typingSamples.text,
-  isUnwanted: (row: LearnedRow) => boolean,
+/** The rules for learning get stricter over time, and hold for what was learned before as well. */
+async function pruneUnlearnable(database: AccountDatabase): Promise<void> {
+  const learned = 'source, app_name AS appName'
+  const isUnworthy = ({ text, source }: LearnedRow) => source === 'typed' && !isLearnableTypedText(text)
+  const phrases = await checkRows<LearnedRow>(database, 'personal_phrases', `phrase AS text, ${learned}`, (row) => {
+    const isForeign = !shouldLearnFromApp(row.appName) || isAppScopedLearning(row.appName)
+    return isForeign || !isLearnablePhrase(row.text) || isUnworthy(row)
+  })
+  const samples = await checkRows<LearnedRow>(database, 'typing_samples', `text, ${learned}`, (row) => {
+    const hasProse = row.text.split('\n').some(isLearnablePhrase)
+    return !shouldLearnFromApp(row.appName) || !hasProse || isUnworthy(row)
+  })
+  if (samples > 0) getPersonalNgramIndex().invalidate()
+  // Edges name their sentences by text: without the sentence they would still hold it.
+  const ends = '(SELECT count(*) FROM personal_phrases WHERE phrase IN (from_phrase, to_phrase)) AS ends'
+  await checkRows<{ ends: number }>(database, 'phrase_edges', ends, (edge) => edge.ends < 2)
+  // What suggestions were made for was once kept as it was typed.
+  const hide = "UPDATE suggestions SET prefix_text = '' WHERE rowid = ?"
+  const hasNumber = ({ text }: { text: string }) => holdsPrivateNumber(text)
+  await checkRows(database, 'suggestions', 'prefix_text AS text', hasNumber, hide)
+  if (phrases + samples > 0) log.info(`학습 규칙에 맞지 않는 코퍼스 정리: 문구 ${phrases}개, 표본 ${samples}개`)
+}
+
+/** The rules change with the program's version alone, and each reads a row once. Answers how many were wrong. */
+async function checkRows<Row>(
+  { $client }: AccountDatabase,
+  table: string,
+  columns: string,
+  isWrong: (row: Row) => boolean,
+  mend = `DELETE FROM ${table} WHERE rowid = ?`,
 ): Promise<number> {
-  const rowId = sql<number>`rowid`
-  let deleted = 0
-  for (let last = 0; database.$client.open; await setImmediate()) {
-    const rows = database
-      .select({ rowId, id: table.id, text, source: table.source, appName: table.appName })
-      .from(table)
-      .where(gt(rowId, last))
-      .orderBy(rowId)
-      .limit(ROWS_READ)
-      .all()
-    const unwanted = rows.filter(isUnwanted).map(({ id }) => id)
-    if (unwanted.length > 0) deleted += database.delete(table).where(inArray(table.id, unwanted)).run().changes
-    last = rows.at(-1)?.rowId ?? last
-    if (rows.length < ROWS_READ) break
-  }
-  return deleted
+  if (!$client.open) return 0
+  const next = $client.prepare<[number], Row & { row: number }>(
+    `SELECT rowid AS row, ${columns} FROM ${table} WHERE rowid > ? ORDER BY rowid LIMIT ${ROWS_AT_ONCE}`,
+  )
+  const mending = $client.prepare(mend)
+  const place = `checked:${table}`
+  const version = app.getVersion()
+  const [checkedBy, checkedRow] = getSyncState(place)?.split(' ') ?? []
+  let last = checkedBy === version ? Number(checkedRow) : 0
+  let mended = 0
+  const checkSome = $client.transaction(() => {
+    const rows = next.all(last)
+    const wrong = rows.filter(isWrong)
+    for (const { row } of wrong) mending.run(row)
+    last = rows.at(-1)?.row ?? last
+    if (rows.length > 0) setSyncState(place, `${version} ${last}`)
+    mended += wrong.length
+    return rows.length === ROWS_AT_ONCE
+  })
+  const giveWay = takeShortTurns()
+  while ($client.open && checkSome()) await giveWay()
+  return mended
 }
