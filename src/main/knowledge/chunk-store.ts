@@ -12,13 +12,14 @@ import {
   isDatabaseOpen,
   onDatabaseStale,
 } from '../data/database.ts'
+import { prepared } from '../data/prepared.ts'
 import { ragChunks, ragDocuments } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
+import { takeShortTurns } from '../system/short-turns.ts'
 import type { ModelScale } from './model-scale.ts'
 import { decodeFloat32Buffer, packVector } from './vectors.ts'
 
 const log = getLogger('SqliteChunkStore')
-const MAX_TURN_MS = 5
 const VECTORS_TOGETHER = 256
 const MOST_FOUND = 50
 const MOST_WEIGHED = 3000
@@ -227,7 +228,10 @@ export class SqliteChunkStore {
     const ofDatabase = embeddedChunks.get(database) ?? new Map<string, Promise<EmbeddedChunk[]>>()
     embeddedChunks.set(database, ofDatabase)
     const all: EmbeddedChunk[][] = []
+    const giveWay = takeShortTurns()
     for (const { id } of this.listDocuments()) {
+      await giveWay()
+      if (!database.$client.open) break
       const chunks = ofDatabase.get(id) ?? readEmbeddedChunks(database, id)
       ofDatabase.set(id, chunks)
       try {
@@ -290,14 +294,27 @@ async function clearRemovedChunks(): Promise<void> {
 
 type Connection = AccountDatabase['$client']
 
-async function readEmbeddedChunks({ $client }: AccountDatabase, documentId: string): Promise<EmbeddedChunk[]> {
-  const chunks = await readEarlyVectors($client, documentId)
-  if (!$client.open) return chunks
-  const next = $client
+const nextVectors = prepared(({ $client }) =>
+  $client
     .prepare<unknown[], [row: number, id: string, model: string, vector: Buffer]>(
       'SELECT id, chunk_id, model, vector FROM rag_vectors WHERE document_id = ? AND id > ? ORDER BY id LIMIT ?',
     )
-    .raw()
+    .raw(),
+)
+
+const earlyVectors = prepared(({ $client }) =>
+  $client
+    .prepare(
+      `SELECT rowid FROM rag_chunks WHERE document_id = ? AND (${HAS_EARLY_VECTOR})
+       AND NOT EXISTS (SELECT 1 FROM rag_vectors WHERE chunk_id = rag_chunks.id)`,
+    )
+    .pluck(),
+)
+
+async function readEmbeddedChunks({ $client }: AccountDatabase, documentId: string): Promise<EmbeddedChunk[]> {
+  const chunks = await readEarlyVectors($client, documentId)
+  if (!$client.open) return chunks
+  const next = nextVectors()
   for (let last = 0; $client.open; ) {
     const rows = next.all(documentId, last, VECTORS_TOGETHER)
     // In one piece of memory: thousands of small ones make each garbage collection long.
@@ -317,13 +334,8 @@ async function readEmbeddedChunks({ $client }: AccountDatabase, documentId: stri
 
 /** Until they are made anew, which happens in the background. */
 async function readEarlyVectors(connection: Connection, documentId: string): Promise<EmbeddedChunk[]> {
-  const rowIds = connection
-    .prepare(
-      `SELECT rowid FROM rag_chunks WHERE document_id = ? AND (${HAS_EARLY_VECTOR})
-       AND NOT EXISTS (SELECT 1 FROM rag_vectors WHERE chunk_id = rag_chunks.id)`,
-    )
-    .pluck()
-    .all(documentId)
+  const rowIds = earlyVectors().all(documentId)
+  if (rowIds.length === 0) return []
   // The JSON text is several times as long as the blob and only read where that is of no use.
   const row = connection
     .prepare<unknown[], [id: string, json: string, blob: Buffer | null]>(
@@ -340,15 +352,12 @@ async function readEarlyVectors(connection: Connection, documentId: string): Pro
   return chunks
 }
 
-/** Gives way to others every few milliseconds. When the database closes meanwhile, nobody wants the rest. */
+/** When the database closes meanwhile, nobody wants the rest. */
 async function inShortTurns<Item>(connection: Connection, items: Item[], work: (item: Item) => void): Promise<void> {
-  let startedAt = performance.now()
+  const giveWay = takeShortTurns()
   for (const item of items) {
-    if (performance.now() - startedAt > MAX_TURN_MS) {
-      await nextTurn()
-      if (!connection.open) return
-      startedAt = performance.now()
-    }
+    await giveWay()
+    if (!connection.open) return
     work(item)
   }
 }
