@@ -32,6 +32,7 @@ CREATE INDEX IF NOT EXISTS idx_history_status ON history (status);
 CREATE INDEX IF NOT EXISTS idx_history_detected_language ON history (detected_language);
 CREATE INDEX IF NOT EXISTS idx_history_focused_app_name ON history (focused_app_name);
 CREATE INDEX IF NOT EXISTS idx_history_mode ON history (mode);
+CREATE INDEX IF NOT EXISTS idx_history_totals ON history (status, created_at, duration, word_count);
 
 CREATE TABLE IF NOT EXISTS dictionary (
   id TEXT PRIMARY KEY,

@@ -47,6 +47,7 @@ export const history = sqliteTable(
     index('idx_history_detected_language').on(table.detectedLanguage),
     index('idx_history_focused_app_name').on(table.focusedAppName),
     index('idx_history_mode').on(table.mode),
+    index('idx_history_totals').on(table.status, table.createdAt, table.duration, table.wordCount),
   ],
 )
 

@@ -16,9 +16,9 @@ export function computeStreakDays(dayKeys: Iterable<string>, now = new Date()): 
 
 export function readHistoryStats(): HistoryStatsSummary {
   const now = new Date()
-  // The unary plus keeps the database on the index of creation times for today's few entries.
-  const today = totals(and(sql`+${history.status} = 'completed'`, gte(history.createdAt, startOfDay(now).getTime())))
-  const all = totals(eq(history.status, 'completed'))
+  const isCompleted = eq(history.status, 'completed')
+  const today = totals(and(isCompleted, gte(history.createdAt, startOfDay(now).getTime())))
+  const all = totals(isCompleted)
   return {
     totalRecordingTimeMs: all.seconds * 1000,
     totalWordCount: all.words,
@@ -47,7 +47,7 @@ function* recentCompletedDays(now: Date): Generator<string> {
   const latest = getDatabase()
     .select({ createdAt: history.createdAt })
     .from(history)
-    .where(and(sql`+${history.status} = 'completed'`, lt(history.createdAt, sql.placeholder('before'))))
+    .where(and(eq(history.status, 'completed'), lt(history.createdAt, sql.placeholder('before'))))
     .orderBy(desc(history.createdAt))
     .limit(1)
     .prepare()
