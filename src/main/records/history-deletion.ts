@@ -2,7 +2,7 @@ import { rmSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { resolve, sep } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
-import { inArray, type SQL, sql } from 'drizzle-orm'
+import { inArray, sql } from 'drizzle-orm'
 import { causeOf } from '../../shared/errors.ts'
 import { recordingsDir } from '../audio/recording-store.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
@@ -13,6 +13,7 @@ import { askSharingDatabases } from '../data/sharing-databases.ts'
 import { listSyncStates } from '../data/sync-state.ts'
 import { history, memoTags, syncState } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
+import { listed } from './history-queries.ts'
 
 type DeletionTarget = { ids: readonly string[] } | 'all'
 
@@ -124,11 +125,6 @@ function findEntries(target: DeletionTarget): FoundEntry[] {
     .from(history)
     .where(target === 'all' ? undefined : inArray(history.id, listed(target.ids)))
     .all()
-}
-
-/** As one parameter, because a statement takes only so many. */
-function listed(ids: readonly string[]): SQL {
-  return sql`(SELECT value FROM json_each(${JSON.stringify(ids)}))`
 }
 
 function deleteEntries(target: DeletionTarget, found: readonly string[]): number {

@@ -14,10 +14,20 @@ const MOST_WORDS = 20
 /** Entries that hold the text as it stands, or else, where none does, all of its words. */
 export function textFilter(text: string): SQL | undefined {
   const asItStands = anyContains(text, SEARCHED_HISTORY_COLUMNS)
-  const words = text.trim().split(/\s+/)
+  const words = wordsApart(text)
   const isFound = () => getDatabase().select({ id: history.id }).from(history).where(asItStands).limit(1).get()
-  if (words.length === 1 || words.length > MOST_WORDS || isFound()) return asItStands
-  return allContained(words, SEARCHED_HISTORY_COLUMNS)
+  return words.length === 0 || isFound() ? asItStands : allContained(words, SEARCHED_HISTORY_COLUMNS)
+}
+
+/** Those to look for where the whole text is found nowhere. */
+export function wordsApart(text: string): string[] {
+  const words = text.trim().split(/\s+/)
+  return words.length === 1 || words.length > MOST_WORDS ? [] : words
+}
+
+/** As one parameter, because a statement takes only so many. */
+export function listed(ids: readonly string[]): SQL {
+  return sql`(SELECT value FROM json_each(${JSON.stringify(ids)}))`
 }
 
 /** The filters of the records page stand for several modes or for one under another name. */

@@ -1,13 +1,21 @@
 import { type Column, desc, inArray, or, type SQL, sql } from 'drizzle-orm'
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core'
-import type { AccountDatabase } from '../data/database.ts'
+import { causeOf } from '../../shared/errors.ts'
+import { type AccountDatabase, getDatabase } from '../data/database.ts'
 import { allContained } from '../data/like-pattern.ts'
+import { hasAllFtsTables } from '../data/search-index.ts'
 import { history, meetingMemos, meetingSessions } from '../data/tables.ts'
+import { getLogger } from '../system/logger.ts'
 import { SEARCHED_HISTORY_COLUMNS } from './history-queries.ts'
 import type { FoundMeeting, FoundMemo, FoundRecord } from './search-results.ts'
-import { isInTrigrams } from './search-text.ts'
+import { isInTrigrams, toFtsTrigramPhrase } from './search-text.ts'
 
-export interface SearchMatches {
+const log = getLogger('UnifiedSearchService')
+
+/** A pasted transcript has thousands of trigrams to look up. */
+const LONGEST_PHRASE = 2000
+
+interface SearchMatches {
   /** The newest, up to the limit. */
   records: FoundRecord[]
   meetings: FoundMeeting[]
@@ -16,7 +24,7 @@ export interface SearchMatches {
   total: number
 }
 
-export interface SearchQuery {
+interface SearchQuery {
   /** The whole query, or its words. */
   wanted: readonly string[]
   limit: number
@@ -36,17 +44,39 @@ interface Source {
 /** Above this many candidates it is quicker to walk back in time until enough texts match. */
 const FEW = 500
 
+const RECORDS: Source = {
+  table: history,
+  time: history.createdAt,
+  texts: SEARCHED_HISTORY_COLUMNS,
+  searchTable: sql`history_fts`,
+}
+
+/** Searches with the help of the search tables where they can give any, or else without. */
+export function findMatches<Matches>(
+  query: SearchQuery,
+  find: (database: AccountDatabase, query: SearchQuery) => Matches,
+): Matches {
+  const database = getDatabase()
+  const phrase = toFtsTrigramPhrase(query.wanted)
+  if (phrase && phrase.length <= LONGEST_PHRASE && hasAllFtsTables(database.$client)) {
+    try {
+      return find(database, { ...query, phrase })
+    } catch (thrown) {
+      log.warn(`Unified search FTS5 query failed, falling back to LIKE: ${causeOf(thrown)}`)
+    }
+  }
+  return find(database, query)
+}
+
+export const findNewestRecords = (database: AccountDatabase, search: SearchQuery) =>
+  findNewest(database, search, RECORDS)
+
 /**
  * Finds the newest matches and counts all of them. The search tables only say where to look; which texts
  * match is decided in the same way with them and without.
  */
 export function executeUnifiedSearchQueries(database: AccountDatabase, search: SearchQuery): SearchMatches {
-  const records = findNewest(database, search, {
-    table: history,
-    time: history.createdAt,
-    texts: SEARCHED_HISTORY_COLUMNS,
-    searchTable: sql`history_fts`,
-  })
+  const records = findNewestRecords(database, search)
   const memoMatches = allContained(search.wanted, [meetingMemos.content])
   const meetings = findNewest(database, search, {
     table: meetingSessions,

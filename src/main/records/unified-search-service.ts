@@ -1,12 +1,10 @@
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { isRecord } from '../../shared/is-record.ts'
 import type { UnifiedSearchParams, UnifiedSearchReply } from '../../shared/records/types.ts'
-import { getDatabase } from '../data/database.ts'
-import { hasAllFtsTables } from '../data/search-index.ts'
 import { getLogger } from '../system/logger.ts'
-import { executeUnifiedSearchQueries, type SearchMatches, type SearchQuery } from './search-queries.ts'
+import { executeUnifiedSearchQueries, findMatches } from './search-queries.ts'
 import { meetingResult, mergeUnifiedSearchResults, recordResult } from './search-results.ts'
-import { normalizeUnifiedSearchQuery, toFtsTrigramPhrase } from './search-text.ts'
+import { normalizeUnifiedSearchQuery } from './search-text.ts'
 
 const DEFAULT_LIMIT = 30
 const MAX_LIMIT = 50
@@ -45,11 +43,11 @@ function search(params: UnifiedSearchParams): UnifiedSearchReply {
   if (!query) return { query, results: [], total: 0 }
   try {
     let wanted = [query]
-    let matches = findMatches({ wanted, limit })
+    let matches = findMatches({ wanted, limit }, executeUnifiedSearchQueries)
     if (matches.total === 0 && query.includes(' ')) {
       // Words that somebody remembers seldom stand side by side.
       wanted = query.split(' ')
-      matches = findMatches({ wanted, limit })
+      matches = findMatches({ wanted, limit }, executeUnifiedSearchQueries)
     }
     const { records, meetings, memos, total } = matches
     const results = mergeUnifiedSearchResults(
@@ -63,17 +61,4 @@ function search(params: UnifiedSearchParams): UnifiedSearchReply {
     log.error(`Unified search failed: ${cause}`)
     throw new VyraError(ErrorCode.DBQueryFailed, 'Unified search failed', { cause })
   }
-}
-
-function findMatches(query: SearchQuery): SearchMatches {
-  const database = getDatabase()
-  const phrase = toFtsTrigramPhrase(query.wanted)
-  if (phrase && hasAllFtsTables(database.$client)) {
-    try {
-      return executeUnifiedSearchQueries(database, { ...query, phrase })
-    } catch (thrown) {
-      log.warn(`Unified search FTS5 query failed, falling back to LIKE: ${causeOf(thrown)}`)
-    }
-  }
-  return executeUnifiedSearchQueries(database, query)
 }
