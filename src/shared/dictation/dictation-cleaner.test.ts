@@ -106,3 +106,11 @@ test.each([
 ])('%j in "%s" has the blanks of its language', (dictated, language, written) => {
   expect(cleanDictatedText(dictated, language)).toBe(written)
 })
+
+test.each([
+  ['下周三下午三点,请安排会议. 好吗?', '下周三下午三点，请安排会议。好吗？'],
+  ['では,資料.pdfを送りますか?', 'では、資料.pdfを送りますか？'],
+  ['美, 中 무역 협상', '美, 中 무역 협상'],
+])('%j has the marks of its language', (dictated, written) => {
+  expect(cleanDictatedText(dictated)).toBe(written)
+})

@@ -40,7 +40,7 @@ const endsSpokenSentence = (text: string) => SENTENCE_END.test(text.trim())
  * or with each sentence in quotes.
  */
 export const asWrittenLine = (text: string) =>
-  withSignsApart(text.replace(DASH, '$1').replace(QUOTED_SENTENCE, '$1')).replace(FRENCH_BLANK, '\u00a0')
+  withWideMarks(withSignsApart(text.replace(DASH, '$1').replace(QUOTED_SENTENCE, '$1'))).replace(FRENCH_BLANK, '\u00a0')
 
 /** Else a line may begin with the sign. */
 const FRENCH_BLANK = /(?<=\S) (?=[?!:;»%€](?![\p{L}\p{N}]))|(?<=(?<!\S)«) /gu
@@ -54,6 +54,18 @@ export function withSignsApart(text: string, language = 'auto'): string {
 
 const WITH_SIGNS_APART = /^(?:fr|fra|fre|french|de|deu|ger|german|es|spa|spanish)(?![a-z])/i
 const SIGN_BEHIND_NUMBER = /(?<=\d)(?=[€%](?!-?\p{L}|\p{N}))/gu
+
+/** Whisper writes Chinese, and now and then Japanese, with the marks of English. */
+export function withWideMarks(text: string): string {
+  if (/\p{Script=Hangul}/u.test(text)) return text
+  const comma = /[\p{Script=Hiragana}\p{Script=Katakana}]/u.test(text) ? '、' : '，'
+  return text.replace(NARROW_MARK, (_, mark: string) => (mark === ',' ? comma : (WIDE_MARKS[mark] ?? mark)))
+}
+
+const WIDE_MARKS: Record<string, string> = { '.': '。', '?': '？', '!': '！', ':': '：', ';': '；' }
+const WIDE_LETTER = '[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}ー」』”）]'
+/** A full stop may also be that of a file's name. */
+const NARROW_MARK = new RegExp(`(?<=${WIDE_LETTER})([,?!:;]|\\.(?=\\s|$|${WIDE_LETTER}))[^\\S\\n]*`, 'gu')
 
 /**
  * Recognisers part their text where they like: makes each part one that ends where a sentence does. One that follows a
