@@ -1,4 +1,5 @@
 import { and, type Column, or, type SQL, sql } from 'drizzle-orm'
+import { waysToWrite } from '../../shared/texts/same-letters.ts'
 
 /** "%" and "_" that a user types are to match themselves. */
 function escapeLikePattern(text: string): string {
@@ -10,11 +11,6 @@ const PATTERN_LIMIT = 50_000
 
 function containsPattern(text: string): string {
   return `%${escapeLikePattern(text)}%`
-}
-
-/** A Mac's file names write Korean syllables and letters with accents as several signs. Stored texts hold both. */
-export function waysToWrite(text: string): string[] {
-  return [...new Set([text, text.normalize('NFC'), text.normalize('NFD')])]
 }
 
 /** The one "contains" match of the local data, on any of the columns; case is ignored for ASCII letters. */

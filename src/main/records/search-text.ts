@@ -1,5 +1,5 @@
 import { withoutBold } from '../../shared/language/markdown-reading.ts'
-import { waysToWrite } from '../data/like-pattern.ts'
+import { sameLetters, waysToWrite } from '../../shared/texts/same-letters.ts'
 
 const MAX_QUERY_LENGTH = 200
 const EXCERPT_LENGTH = 180
@@ -22,8 +22,8 @@ export function isInTrigrams(text: string): boolean {
 
 export function includesAll(text: string | null | undefined, wanted: readonly string[]): text is string {
   if (!text) return false
-  const searched = comparable(text)
-  return wanted.every((each) => searched.includes(comparable(each)))
+  const searched = sameLetters(text)
+  return wanted.every((each) => searched.includes(sameLetters(each)))
 }
 
 /** The text around the first match, or its beginning. */
@@ -35,11 +35,7 @@ export function createUnifiedSearchExcerpt(text: string | null | undefined, want
   const found = wanted.find((each) => includesAll(compact, [each]))
   if (found === undefined) return `${compact.slice(0, EXCERPT_LENGTH - 1).trimEnd()}…`
   const context = Math.max(SMALLEST_CONTEXT, Math.floor((EXCERPT_LENGTH - found.length) / 2))
-  const start = Math.max(0, comparable(compact).indexOf(comparable(found)) - context)
+  const start = Math.max(0, sameLetters(compact).indexOf(sameLetters(found)) - context)
   const end = Math.min(compact.length, start + EXCERPT_LENGTH)
   return `${start > 0 ? '…' : ''}${compact.slice(start, end).trim()}${end < compact.length ? '…' : ''}`
-}
-
-function comparable(text: string): string {
-  return text.normalize('NFC').toLocaleLowerCase()
 }

@@ -80,6 +80,11 @@ test('the same hits with the search tables and without', () => {
   expect(indexed.map(({ total }) => total)).toEqual([606, 1, 1, 1, 1, 1, 1, 1, 1, 1, 606, 600, 0, 0, 0, 1, 1])
 })
 
+test('finds a word in full width or the other kana, as input methods leave it', () => {
+  addRecords('10月のAPIサーバー')
+  expect(['１０月', 'ＡＰＩ', 'さーばー', '10月'].map((query) => search(query).total)).toEqual([1, 1, 1, 1])
+})
+
 test('shows where a match was found, newest first', () => {
   addRecords('a long story about the budget')
   addMeeting('m1', 5, { rawTranscript: '[00:10] hello\n[5:07][Kim] the Budget' })

@@ -1,4 +1,5 @@
 import type { MeetingSessionListItem, MeetingSessionListPage } from '../../shared/meetings/meetings.ts'
+import { sameLetters } from '../../shared/texts/same-letters.ts'
 import { type Answer, answerOf, desktopApi } from '../desktop-api.ts'
 import { Observable } from '../observable.ts'
 
@@ -103,5 +104,5 @@ export function filterMeetingsByTitle(
 }
 
 function normalize(text: string): string {
-  return text.normalize('NFC').toLocaleLowerCase().replace(/\s+/g, ' ').trim()
+  return sameLetters(text).replace(/\s+/g, ' ').trim()
 }
