@@ -74,6 +74,9 @@ const UIOHOOK_TO_VK: ReadonlyMap<number, number> = new Map([
   ...[...VK_TO_UIOHOOK].map(([vk, code]): [number, number] => [code, vk]),
   [HANGUL_KEY, VK.AltRight],
   [HANJA_KEY, VK.CtrlRight],
+  // The "!" of French keyboards, and the "<" beside the left Shift key.
+  [0x7d, 0xdf],
+  [0xe46, 0xe2],
   // Keys of the keypad that have a code of their own act as the main ones.
   [0xe1c, VK.Enter],
   [0xee4b, VK.ArrowLeft],

@@ -4,10 +4,12 @@ import { VK_TO_UIOHOOK } from './key-codes.ts'
 import { followTyping, openTypingGap, restTyping, type TypedAround } from './typing-gap.ts'
 import { UserIsTyping } from './x11/keys.ts'
 
+const FRENCH_EXCLAMATION_MARK = 0x7d
 const press = (key: string) => {
   const vk = key === '.' ? 190 : key.toUpperCase().charCodeAt(0)
   const noFlags = { ctrlKey: false, altKey: false, shiftKey: false, metaKey: false }
-  tellOfInput('keydown', { ...noFlags, keycode: VK_TO_UIOHOOK.get(vk) ?? 0, time: 0 })
+  const keycode = key === '!' ? FRENCH_EXCLAMATION_MARK : (VK_TO_UIOHOOK.get(vk) ?? 0)
+  tellOfInput('keydown', { ...noFlags, keycode, time: 0 })
 }
 const write = async (text: string) => {
   for (const key of text) {
@@ -29,6 +31,7 @@ test.each<[typed: string, afterMs: number, around: TypedAround]>([
   ['so\r', 1000, { typedLast: '\n', isFollowed: false }],
   // Only the text itself tells whether a sentence ends there.
   ['so. ', 1000, { typedLast: ' ', isFollowed: false }],
+  ['so! ', 1000, { typedLast: ' ', isFollowed: false }],
 ])('after "%s" the gap comes in %i ms', async (typed, afterMs, around) => {
   await write(typed)
   const found = vi.fn()

@@ -50,7 +50,8 @@ const RANGES: readonly [first: number, last: number, kind: KeyKind][] = [
   [112, 135, 'function'],
   [VK.Escape, VK.Escape, 'navigation'],
   [186, 192, 'symbol'],
-  [219, 222, 'symbol'],
+  [219, 223, 'symbol'],
+  [226, 226, 'symbol'],
   [229, 229, 'ime'],
 ]
 
