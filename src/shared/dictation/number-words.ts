@@ -217,19 +217,23 @@ function wordsOf(text: string): string[] {
 
 /** Where two words or one may mean another number. The Vietnamese "năm" is five, and far more often a year. */
 function withOneMeaning(text: string): string {
-  return text
-    .replace(/quatre[- ]vingts?/g, 'octante')
-    .replace(/anderthalb|полтор[аы]/g, '1 komma fünf')
-    .replace(/(?<=\p{L})einhalb/gu, ' komma fünf')
-    .replace(HALF_AN_HOUR_BEFORE, 'половина ')
-    .replace(/\b(?:eins?|une?|una?|uma?|один)(?= (?:komma|virgule|coma|v[ií]rgula) )/g, '1')
-    .replace(/(?<!\p{L})de (?=mii|milioane|miliarde)/gu, '')
-    .replace(/(?<=triệu )rưỡi/g, 'năm trăm nghìn')
-    .replace(/ không trăm(?= )/g, '')
-    .replace(
-      /năm(?= (?:mươi|trăm|nghìn|ngàn|triệu|tỷ|người(?! ta)|cái|chiếc|giờ|phút|ngày|tuần|lần|quả|viên)(?!\p{L}))|(?<=(?:lẻ|linh) )năm/gu,
-      'lăm',
-    )
+  return (
+    text
+      .replace(/quatre[- ]vingts?/g, 'octante')
+      .replace(/anderthalb|полтор[аы]/g, '1 komma fünf')
+      .replace(/(?<=\p{L})einhalb/gu, ' komma fünf')
+      .replace(HALF_AN_HOUR_BEFORE, 'половина ')
+      // Twenty only in "vent'anni".
+      .replace(/(?<!\p{L})vent(?![\p{L}'’])/gu, 'wind')
+      .replace(/\b(?:eins?|une?|una?|uma?|один)(?= (?:komma|virgule|coma|v[ií]rgula) )/g, '1')
+      .replace(/(?<!\p{L})de (?=mii|milioane|miliarde)/gu, '')
+      .replace(/(?<=triệu )rưỡi/g, 'năm trăm nghìn')
+      .replace(/ không trăm(?= )/g, '')
+      .replace(
+        /năm(?= (?:mươi|trăm|nghìn|ngàn|triệu|tỷ|người(?! ta)|cái|chiếc|giờ|phút|ngày|tuần|lần|quả|viên)(?!\p{L}))|(?<=(?:lẻ|linh) )năm/gu,
+        'lăm',
+      )
+  )
 }
 
 /** "Полвосьмого" */

@@ -396,6 +396,7 @@ test.each([
   ["It's not possible.", 'Bu mümkün değil.', 'Turkish'],
   ['Bitte geben Sie den Text ein.', 'Please provide the text.', 'English'],
   ['See pages 20 to 45 at half past seven.', 'Siehe um halb acht die Seiten 20 bis 45.', 'German'],
+  ['It is very windy today.', "Il y a beaucoup de vent aujourd'hui.", 'French'],
   ['Встречаемся в полвосьмого у входа.', 'We meet at half past seven at the entrance.', 'English'],
 ])('a translation says it as its language does: %s', (text, answer, language) => {
   expect(requestedText({ ...translate(language), source: text }, answer)).toBe(answer)
