@@ -1,10 +1,11 @@
 import { execFileSync } from 'node:child_process'
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import type { AxeResults, RunOptions } from 'axe-core'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
+import { electron } from '../scripts/real-electron/places.ts'
 import { type Accessible, openAccessibilityBus } from '../speech-engine/focus/accessibility-bus.ts'
 import { childrenOf } from '../speech-engine/focus/focus-tracker.ts'
 import { BASE, THEME_KEYS, type ThemeKey } from '../src/shared/theme/palettes.ts'
@@ -148,7 +149,7 @@ test('whoever opens a page with a key goes on in it, and hears how much a search
   await main.locator('[aria-live]', { hasText: /^1 result$/ }).waitFor({ state: 'attached' })
 })
 
-test('a screen reader on Linux is told what the window shows', async () => {
+test.runIf(existsSync(electron))('a screen reader on Linux is told what the window shows', async () => {
   await using started = new AsyncDisposableStack()
   const display = started.adopt(await openDisplay(), (display) => display.stop())
   const desktop = started.adopt(await openAccessibleDesktop(display), (desktop) => desktop.stop())
@@ -171,6 +172,17 @@ test('a screen reader on Linux is told what the window shows', async () => {
   }
   const root = ['org.a11y.atspi.Registry', '/org/a11y/atspi/accessible/root'] as const
   await until('the buttons', async () => (await namesBelow(root)).includes('Records'))
+})
+
+test.runIf(existsSync(electron))('the window’s letters grow and shrink with a browser’s keys', async () => {
+  const { display } = program
+  const width = () => main.evaluate(() => innerWidth)
+  const usual = await width()
+  await display.activate('^Vyra Zared$')
+  await display.press('ctrl+plus', 'ctrl+plus')
+  await until('larger letters', async () => (await width()) < usual)
+  await display.press('ctrl+0')
+  await until('letters as before', async () => (await width()) === usual)
 })
 
 test('every page fits into the narrow tile that a window manager may give it', async () => {
