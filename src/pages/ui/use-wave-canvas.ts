@@ -9,7 +9,7 @@ export interface WaveFrame {
   colors: readonly string[]
   width: number
   height: number
-  /** Milliseconds of the window's clock. */
+  /** Milliseconds of the window's clock, which stands still for who wants nothing to move by itself. */
   now: number
 }
 
@@ -31,6 +31,7 @@ export function useWaveCanvas(
     const context = canvas?.getContext('2d')
     if (!canvas || !box || !context) return
 
+    const wantsStillness = window.matchMedia('(prefers-reduced-motion: reduce)')
     let width = 0
     let height = 0
     let colors = readWaveGradientColors()
@@ -62,7 +63,7 @@ export function useWaveCanvas(
       latest.current.advance()
       context.clearRect(0, 0, width, height)
       if (gradient && width > 0 && height > 0) {
-        latest.current.draw({ context, gradient, colors, width, height, now })
+        latest.current.draw({ context, gradient, colors, width, height, now: wantsStillness.matches ? 0 : now })
       }
       pending = requestAnimationFrame(frame)
     }
