@@ -15,7 +15,8 @@ const IN_OWN_FIELD = `(({ activeElement: field }) => {
   const isPassword = field?.type === 'password'
   const isText = !isPassword && field?.matches('textarea, input') && field.selectionStart === field.selectionEnd
   const [text, caret] = isText ? [field.value ?? '', field.selectionStart ?? 0] : ['', 0]
-  return { isPassword, before: text.slice(0, caret), after: text.slice(caret), isShort: isText && field.matches('input') }
+  const isShort = !isPassword && field?.matches('input') === true
+  return { isPassword, isShort, before: text.slice(0, caret), after: text.slice(caret) }
 })(document)`
 
 const UNKNOWN: TextAround = { before: '', after: '' }
