@@ -41,10 +41,10 @@ export const wasPasswordField = (): boolean => isPasswordThere
 
 /** What a dictated text comes between; empty where that isn't known, or isn't for sentences. */
 export async function textAroundCaret({ typedLast }: Pick<TypedAround, 'typedLast'>): Promise<TextAround> {
-  const { before, after } = await readAround()
+  const { before, ...others } = await readAround()
   // In a field without lines, Enter does something else.
   const isLate = /\S$/.test(before) && (typedLast === ' ' || before.includes('\n'))
-  return { before: isLate && typedLast ? before + typedLast : before, after }
+  return { before: isLate && typedLast ? before + typedLast : before, ...others }
 }
 
 async function readAround(): Promise<TextAround> {
