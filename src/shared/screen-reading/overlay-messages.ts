@@ -21,6 +21,7 @@ export const OVERLAY_STRING_KEYS = [
   'openLink',
   'search',
   'selectAll',
+  'moveBar',
   'close',
   'language',
   'languageAuto',
