@@ -130,7 +130,7 @@ test('drafts are on the disk soon after a pause in typing', async () => {
   const flush = vi.spyOn(session.defaultSession, 'flushStorageData')
   const { webContents } = createMainWindow()
   for (let key = 0; key < 20; key++) {
-    webContents.emit('before-input-event')
+    webContents.emit('before-input-event', {}, { type: 'keyDown', key: 'a' })
     await vi.advanceTimersByTimeAsync(100)
   }
   expect(flush).not.toHaveBeenCalled()
