@@ -8,7 +8,7 @@ export function isCard(number: string): boolean {
 }
 
 export function isIban(number: string): boolean {
-  const plain = number.replaceAll(' ', '')
+  const plain = number.replaceAll(' ', '').toUpperCase()
   const digits = `${plain.slice(4)}${plain.slice(0, 4)}`.replace(/[A-Z]/g, (letter) => String(parseInt(letter, 36)))
   return BigInt(digits) % 97n === 1n
 }

@@ -18,6 +18,7 @@ test.each([
   'SSN 078-05-1120 is mine',
   'IBAN DE89 3704 0044 0532 0130 00 danke',
   'to GB29NWBK60161331926819 please',
+  'my iban is de89 3704 0044 0532 0130 00 ok',
   'passport M12345678 expires',
   '인증번호는 482913 입니다',
   'G-482913 is your verification code',

@@ -113,11 +113,17 @@ interface Rule {
 
 /** With a wrong check digit it is left to the other rules: one sign of a card's number may be mistyped. */
 function hide(number: string, isRight: Rule['isRight'] = () => true): Rule {
-  return { number: new RegExp(number, 'giu'), becomes: PRIVATE, isRight }
+  return { number: inSmallLetters(number), becomes: PRIVATE, isRight }
 }
 
 function keep(number: string): Rule {
-  return { number: new RegExp(number, 'giu'), becomes: ORDINARY, isRight: () => true }
+  return { number: inSmallLetters(number), becomes: ORDINARY, isRight: () => true }
+}
+
+/** To ignore the case of all letters of the world would hold up the first text with a number for half a second. */
+function inSmallLetters(pattern: string): RegExp {
+  const small = pattern.replace(/\\p\{[^}]+\}|\\.|[A-Z]/g, (part) => (part.length > 1 ? part : part.toLowerCase()))
+  return new RegExp(small, 'gu')
 }
 
 /** First looks for the number, which is faster. A label may stand right before it in languages without blanks. */
@@ -135,7 +141,8 @@ function beside(kinds: PrivateKind[], gap: string, number: string): string {
  * or like a code or key that lets people in. A number at the end may still be being typed.
  */
 export function hidePrivateNumbers(text: string): string {
-  let undecided = plainDigits(text)
+  // The one letter that gets longer: each sign has to stay in its place.
+  let undecided = plainDigits(text).replaceAll('İ', 'ı').toLowerCase()
   if (!/\d/.test(undecided)) return text
   rules ??= makeRules()
   for (const { number, becomes, isRight } of rules) {
