@@ -66,12 +66,13 @@ export function sanitizeMemoExportTag(tag: string): string {
 
 function memoMarkdown(rows: readonly ExportRow[], now: Date): string {
   const t = getPopupTranslator()
+  const timeOfDay = timeFormat()
   const lines = [`# ${t('nav.records')} — ${localDayKey(now)}`, '']
   if (rows.length === 0) lines.push(t('records.noResults.title'))
   for (const [tag, tagged] of Map.groupBy(rows, (row) => row.tag)) {
     lines.push(`## ${tag === null ? t('records.tags.none') : `#${tag}`}`, '')
     for (const [day, ofDay] of Map.groupBy(tagged, ({ entry }) => localDayKey(new Date(entry.createdAt)))) {
-      lines.push(`### ${day}`, '', ...ofDay.map(({ entry }) => entryLine(entry)), '')
+      lines.push(`### ${day}`, '', ...ofDay.map(({ entry }) => entryLine(entry, timeOfDay)), '')
     }
   }
   return lines.join('\n')
@@ -100,18 +101,24 @@ function findRows(request: MemoExportRequest, tag: string | undefined): ExportRo
     .all()
 }
 
-function entryLine({ createdAt, duration, title, polishedText, originalText }: HistoryEntry): string {
+function entryLine(entry: HistoryEntry, timeOfDay: TimeFormat): string {
+  const { createdAt, duration, title, polishedText, originalText } = entry
   const label = title?.trim() ? `[${title.trim()}] ` : ''
   return `- **${timeOfDay(new Date(createdAt))}** (${Math.round(duration)}s): ${label}${polishedText ?? originalText}`
 }
 
-function timeOfDay(date: Date): string {
+type TimeFormat = (date: Date) => string
+
+/** Made once: years of records would take longer to be dated than to be read. */
+function timeFormat(): TimeFormat {
   const language = configGet('language')
   if (language !== 'ko') {
     const locale = regionalLocale(language, systemLanguages())
-    return date.toLocaleTimeString(locale, { timeStyle: 'short' })
+    return new Intl.DateTimeFormat(locale, { timeStyle: 'short' }).format
   }
   // By hand: newer language data writes "AM" for the Korean word.
-  const hour = String(date.getHours() % 12 || 12).padStart(2, '0')
-  return `${date.getHours() < 12 ? '오전' : '오후'} ${hour}:${String(date.getMinutes()).padStart(2, '0')}`
+  return (date) => {
+    const hour = String(date.getHours() % 12 || 12).padStart(2, '0')
+    return `${date.getHours() < 12 ? '오전' : '오후'} ${hour}:${String(date.getMinutes()).padStart(2, '0')}`
+  }
 }
