@@ -174,17 +174,6 @@ test.runIf(existsSync(electron))('a screen reader on Linux is told what the wind
   await until('the buttons', async () => (await namesBelow(root)).includes('Records'))
 })
 
-test.runIf(existsSync(electron))('the window’s letters grow and shrink with a browser’s keys', async () => {
-  const { display } = program
-  const width = () => main.evaluate(() => innerWidth)
-  const usual = await width()
-  await display.activate('^Vyra Zared$')
-  await display.press('ctrl+plus', 'ctrl+plus')
-  await until('larger letters', async () => (await width()) < usual)
-  await display.press('ctrl+0')
-  await until('letters as before', async () => (await width()) === usual)
-})
-
 test('every page fits into the narrow tile that a window manager may give it', async () => {
   const session = await main.context().newCDPSession(main)
   const tile = { width: 350, height: 760, deviceScaleFactor: 1, mobile: false }

@@ -81,7 +81,6 @@ export function createMainWindow(): BrowserWindow {
   })
   followButtons(window)
   followMonitors(window)
-  followZoomKeys(window)
   keepDrafts(window)
   hardenWindowContents(window)
   window.webContents.once('did-navigate', () => found.resolve())
@@ -149,18 +148,6 @@ function windowOptions() {
       sandbox: false,
     },
   } satisfies Electron.BrowserWindowConstructorOptions
-}
-
-const LARGEST_ZOOM = 5
-
-/** As in a browser, which remembers it too: no menu does this for who needs larger letters. */
-function followZoomKeys({ webContents }: BrowserWindow) {
-  webContents.on('before-input-event', (_event, { type, key, code, control, meta, alt }) => {
-    if (type !== 'keyDown' || alt || !(control || meta)) return
-    if (key === '+' || key === '=') webContents.zoomLevel = Math.min(webContents.zoomLevel + 0.5, LARGEST_ZOOM)
-    else if (key === '-') webContents.zoomLevel = Math.max(webContents.zoomLevel - 0.5, -1)
-    else if (code === 'Digit0' || code === 'Numpad0') webContents.zoomLevel = 0
-  })
 }
 
 /** From its first picture on, which is there before the services. */
