@@ -75,8 +75,13 @@ export function oppositeSentences(source: string, text: string, isTranslation: b
     const least = !one.denies ? 0.5 : isReply() ? 0.65 : 0
     const isAlike = (other: Described) => isIn(one, other) && isIn(other, one, least)
     return (
-      claims.some((other) => other.denies !== one.denies && isOpposite(other.sentence, sentence) && isAlike(other)) &&
-      !claims.some((other) => other.denies === one.denies && isAlike(other))
+      claims.some(
+        (other) =>
+          other.denies !== one.denies &&
+          isOpposite(other.sentence, sentence) &&
+          isAlike(other) &&
+          (one.denies || isIn(describe(deniedIn(other.sentence)), one)),
+      ) && !claims.some((other) => other.denies === one.denies && isAlike(other))
     )
   })
   return opposite.map((sentence) => sentence.replace(/^[^\p{L}\p{N}]+/u, '').trim())
@@ -116,6 +121,12 @@ function sentencesOf(text: string): string[] {
 function describe(sentence: string) {
   const units = unitsOf(sentence)
   return { sentence, units, keys: keysOf(units), denies: DENIAL.test(sentence) }
+}
+
+/** Of "Lunch is at noon, Tom isn't coming" only the end. Thai parts clauses by blanks. */
+function deniedIn(sentence: string): string {
+  const clauses = sentence.split(/[,，;；]|(?<=\p{Script=Thai}) (?=\p{Script=Thai})/u)
+  return clauses.filter((clause) => DENIAL.test(clause)).join(' ')
 }
 
 type Described = ReturnType<typeof describe>

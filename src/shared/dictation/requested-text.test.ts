@@ -416,6 +416,9 @@ test.each([
   ['Der Stahl kommt um zehn.', 'Der Stahl kommt um 9:05 Uhr.', ['9:05']],
   ['Haustiere sind nicht erlaubt.', 'Nein, Haustiere sind nicht erlaubt.', []],
   ['Haustiere sind nicht erlaubt.', 'Haustiere sind erlaubt.', ['Haustiere sind erlaubt.']],
+  ['The meeting is on Friday at 10, Tom is not coming.', 'The meeting is on Friday at 10.', []],
+  ['Комната стоит 2000 рублей, завтрак не включён.', 'Комната стоит 2000 рублей.', []],
+  ['В субботу магазин не работает.', 'В субботу магазин работает.', ['В субботу магазин работает.']],
   ['[00:32] We launch in May.', '| Time | What |\n|------|------|\n| 00:32 | Launch in May |', []],
   ['[00:10] [Speaker 1] We launch in May.', '- We do not launch in May [00:10]', ['We do not launch in May']],
 ])('what nobody said is found: %s / %s', (source, text, doubts) => {
