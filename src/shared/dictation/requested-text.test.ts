@@ -400,6 +400,8 @@ test.each([
   ["It's not possible.", 'Bu mümkün değil.', 'Turkish'],
   ['Bitte geben Sie den Text ein.', 'Please provide the text.', 'English'],
   ['See pages 20 to 45 at half past seven.', 'Siehe um halb acht die Seiten 20 bis 45.', 'German'],
+  ['우리 아이는 만 여섯 살이에요.', 'Our child is six years old.', 'English'],
+  ['The baby is eighteen months old.', 'Das Baby ist anderthalb Jahre alt.', 'German'],
   ['It is very windy today.', "Il y a beaucoup de vent aujourd'hui.", 'French'],
   ['Встречаемся в полвосьмого у входа.', 'We meet at half past seven at the entrance.', 'English'],
 ])('a translation says it as its language does: %s', (text, answer, language) => {

@@ -59,26 +59,30 @@ const isTime = (pieces: readonly string[]) => pieces.every((piece) => piece.leng
 /** Of months and eras as well. */
 function inDigits(text: string): string {
   months ??= monthNames()
-  return withDigits(text.replace(/\[\d+:\d\d\]/g, ''))
-    .replace(/(令和|平成|昭和)(\d+|元)/g, (_, era: string, year: string) =>
-      String((ERAS[era] ?? 0) + (Number(year) || 1)),
-    )
-    .replace(/\b(\d{1,2})\.(\d{1,2})\.(?=\d{2}|\s|$)/g, '$1 $2 ')
-    .replace(/정오|자정|正午|真夜中|ダース|โหล(?!ด)|дюжин\p{L}*|(?<!\p{L})tá(?!\p{L})/gu, ' 12 ')
-    .replace(/(half|quarter) past (\p{L}+|\d+)/gu, (_, part, hour) => `${hour} ${part === 'half' ? 30 : 15}`)
-    .replace(/(?<=\d)이(?![십백천만억])|(?<=\d[십백천만억]+)이(?![일이삼사오육칠팔구십백천만억])/g, ' ')
-    .replace(CENTURY, fromRoman)
-    .replace(
-      /([一二两])米([一二三四五六七八九]{1,2})(?![十百])/g,
-      (_, whole: string, part: string) => `${digits(whole)}.${digits(part)}`,
-    )
-    .replace(/(?<=\d) ?m ?(?=\d\d(?!\d))/g, '.')
-    .replace(/\bmay(?= \d)|(?<=\d(?:st|nd|rd|th)?(?: of)? )may\b/g, '5')
-    .replace(/[\p{L}\p{M}]+/gu, (word) => {
-      const value = months?.get(word) ?? WORDS.get(word)
-      return value ? ` ${value} ` : word
-    })
-    .replace(/ +/g, ' ')
+  return (
+    withDigits(text.replace(/\[\d+:\d\d\]/g, ''))
+      .replace(/(令和|平成|昭和)(\d+|元)/g, (_, era: string, year: string) =>
+        String((ERAS[era] ?? 0) + (Number(year) || 1)),
+      )
+      .replace(/\b(\d{1,2})\.(\d{1,2})\.(?=\d{2}|\s|$)/g, '$1 $2 ')
+      // "만 19세" is an age, and no ten thousand.
+      .replace(/(?<![\d일이삼사오육칠팔구십백천] ?)만 ?(?=\d+ ?세|\p{L}+ 살)/gu, '')
+      .replace(/정오|자정|正午|真夜中|ダース|โหล(?!ด)|дюжин\p{L}*|(?<!\p{L})tá(?!\p{L})/gu, ' 12 ')
+      .replace(/(half|quarter) past (\p{L}+|\d+)/gu, (_, part, hour) => `${hour} ${part === 'half' ? 30 : 15}`)
+      .replace(/(?<=\d)이(?![십백천만억])|(?<=\d[십백천만억]+)이(?![일이삼사오육칠팔구십백천만억])/g, ' ')
+      .replace(CENTURY, fromRoman)
+      .replace(
+        /([一二两])米([一二三四五六七八九]{1,2})(?![十百])/g,
+        (_, whole: string, part: string) => `${digits(whole)}.${digits(part)}`,
+      )
+      .replace(/(?<=\d) ?m ?(?=\d\d(?!\d))/g, '.')
+      .replace(/\bmay(?= \d)|(?<=\d(?:st|nd|rd|th)?(?: of)? )may\b/g, '5')
+      .replace(/[\p{L}\p{M}]+/gu, (word) => {
+        const value = months?.get(word) ?? WORDS.get(word)
+        return value ? ` ${value} ` : word
+      })
+      .replace(/ +/g, ' ')
+  )
 }
 
 /** "XXIe siècle", "siglo XXI" */
@@ -177,6 +181,8 @@ const UNITS: readonly (readonly [RegExp, number])[] = [
   [/\b(?:pounds?|pfund|livres?|libras?)\b/, 5],
   [/\b(?:gallons?|gallonen|galones)\b|갤런|ガロン/, 3.785],
   [/평/, 3.306],
+  // Eighteen months are a year and a half, where both are named.
+  [/^(?=.*(?:month|monat|\bmois|mes(?:es)?\b|개월|[かヶ]月|个月))(?=.*(?:year|jahr|\bans?\b|años?|anos?|년|年))/s, 12],
   [/weeks?|wochen?|semaines?|semanas?|주(?:일|간)|週/, 7],
 ]
 
