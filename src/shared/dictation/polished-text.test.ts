@@ -40,6 +40,7 @@ test.each([
   ['那我们周五五点半下班', '那我们周五5点半下班。'],
   ['เจอกันสองทุ่มครึ่งนะครับ', 'เจอกัน 2 ทุ่มครึ่งนะครับ'],
   ['вот встреча переносится на четверг', 'Встреча переносится на четверг.'],
+  ['the meeting is at half past two on the third floor', 'The meeting is at 2:30 on the third floor.'],
   ['the train leaves at quarter to eight from platform nine', 'The train leaves at 7:45 from platform 9.'],
   [
     'revenue went up by twelve point five percent in the third quarter',

@@ -28,6 +28,7 @@ const ENGLISH_SCALES: Record<string, number> = { hundred: 100, thousand: 1e3, mi
 const MAYBE_NO_NUMBER =
   /^(?:zero|oh|one|first|second|third|half|quarter|noon|midnight|dozen|hundred|thousand|million|billion|grand)$/
 const QUARTER_TO = /\bquarter to (\p{L}+|\d+)/gu
+const PART_PAST = /\b(half|quarter) past (\p{L}+|\d+)/gu
 const POINT =
   /(?<![\p{L}\d])(\p{L}+|\d+) point ((?:(?:zero|oh|one|two|three|four|five|six|seven|eight|nine|\d+)(?!\p{L})\s?)+)/gu
 const BETWEEN_PARTS = /^(?:and|past|point)$/
@@ -191,6 +192,7 @@ function withPlainNumbers(text: string): string {
       .replace(QUARTER_TO, (words, hour) =>
         isNumber(hour) ? `${((ENGLISH.get(hour) ?? Number(hour)) + 11) % 12 || 12} 45` : words,
       )
+      .replace(PART_PAST, (words, part, hour) => (isNumber(hour) ? `${hour} ${part === 'half' ? 30 : 15}` : words))
       .replace(KOREAN, (word, twenty, tens, unit) => (word ? ` ${twenty ? 20 : koreanValue(tens, unit)} ` : ''))
   )
 }

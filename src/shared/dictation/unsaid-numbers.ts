@@ -68,7 +68,6 @@ function inDigits(text: string): string {
       // "만 19세" is an age, and no ten thousand.
       .replace(/(?<![\d일이삼사오육칠팔구십백천] ?)만 ?(?=\d+ ?세|\p{L}+ 살)/gu, '')
       .replace(/정오|자정|正午|真夜中|ダース|โหล(?!ด)|дюжин\p{L}*|(?<!\p{L})tá(?!\p{L})/gu, ' 12 ')
-      .replace(/(half|quarter) past (\p{L}+|\d+)/gu, (_, part, hour) => `${hour} ${part === 'half' ? 30 : 15}`)
       .replace(/(?<=\d)이(?![십백천만억])|(?<=\d[십백천만억]+)이(?![일이삼사오육칠팔구십백천만억])/g, ' ')
       .replace(CENTURY, fromRoman)
       .replace(
