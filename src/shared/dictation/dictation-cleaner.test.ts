@@ -110,6 +110,9 @@ test.each([
 test.each([
   ['下周三下午三点,请安排会议. 好吗?', '下周三下午三点，请安排会议。好吗？'],
   ['では,資料.pdfを送りますか?', 'では、資料.pdfを送りますか？'],
+  ['サーバーに deploy したら Slackで 連絡して', 'サーバーにdeployしたらSlackで連絡して'],
+  ['我们明天见 谢谢 OK 吗', '我们明天见，谢谢 OK 吗'],
+  ['I met 田中さん, our guide, at the station', 'I met 田中さん, our guide, at the station'],
   ['美, 中 무역 협상', '美, 中 무역 협상'],
 ])('%j has the marks of its language', (dictated, written) => {
   expect(cleanDictatedText(dictated)).toBe(written)

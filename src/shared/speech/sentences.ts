@@ -55,17 +55,34 @@ export function withSignsApart(text: string, language = 'auto'): string {
 const WITH_SIGNS_APART = /^(?:fr|fra|fre|french|de|deu|ger|german|es|spa|spanish)(?![a-z])/i
 const SIGN_BEHIND_NUMBER = /(?<=\d)(?=[€%](?!-?\p{L}|\p{N}))/gu
 
-/** Whisper writes Chinese, and now and then Japanese, with the marks of English. */
+/**
+ * Whisper writes Chinese, and now and then Japanese, with the marks of English, or with a mere blank for a comma.
+ * Japanese has no blanks, also not beside foreign words.
+ */
 export function withWideMarks(text: string): string {
-  if (/\p{Script=Hangul}/u.test(text)) return text
-  const comma = /[\p{Script=Hiragana}\p{Script=Katakana}]/u.test(text) ? '、' : '，'
-  return text.replace(NARROW_MARK, (_, mark: string) => (mark === ',' ? comma : (WIDE_MARKS[mark] ?? mark)))
+  const wide = text.match(WIDE_LETTERS)?.length ?? 0
+  // An English or a Korean sentence with a Japanese name.
+  if (wide === 0 || (text.match(OTHER_LETTERS)?.length ?? 0) > 2 * wide || HANGUL.test(text)) return text
+  const isJapanese = /[\p{Script=Hiragana}\p{Script=Katakana}]/u.test(text)
+  const comma = isJapanese ? '、' : '，'
+  return text
+    .replace(NARROW_MARK, (_, mark: string) => (mark === ',' ? comma : (WIDE_MARKS[mark] ?? mark)))
+    .replace(isJapanese ? BLANK_BESIDE_WIDE : BLANK_BETWEEN_WIDE, isJapanese ? '' : comma)
 }
 
+const HANGUL = /\p{Script=Hangul}/u
+const WIDE_LETTERS = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/gu
+const OTHER_LETTERS = /(?![\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}])\p{L}/gu
 const WIDE_MARKS: Record<string, string> = { '.': '。', '?': '？', '!': '！', ':': '：', ';': '；' }
 const WIDE_LETTER = '[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}ー」』”）]'
 /** A full stop may also be that of a file's name. */
 const NARROW_MARK = new RegExp(`(?<=${WIDE_LETTER})([,?!:;]|\\.(?=\\s|$|${WIDE_LETTER}))[^\\S\\n]*`, 'gu')
+
+const BLANK_BETWEEN_WIDE = new RegExp(`(?<=${WIDE_LETTER}) +(?=${WIDE_LETTER})`, 'gu')
+const BLANK_BESIDE_WIDE = new RegExp(
+  `(?<=${WIDE_LETTER}) +(?=[\\p{L}\\p{N}])|(?<=[\\p{L}\\p{N}]) +(?=${WIDE_LETTER})`,
+  'gu',
+)
 
 /**
  * Recognisers part their text where they like: makes each part one that ends where a sentence does. One that follows a
