@@ -27,7 +27,7 @@ const PASTE_PATIENCE_MS = 5000
 const PAGE_PATIENCE_MS = 1000
 const LOOK_EVERY_MS = 50
 /** An application that got the paste keys asks for the text well before. */
-const UNASKED_MS = 400
+const UNASKED_MS = 600
 const AFTER_ACCEPTING_MS = 60
 
 /** Prepares a replacement at the last moment; answers what is left to delete. */

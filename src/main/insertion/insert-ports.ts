@@ -15,7 +15,7 @@ import { acceptCompositionOnX11, closeLeakyCompositionOnX11 } from '../system/x1
 import type { PasteWatch } from '../system/x11/paste-watch.ts'
 import { type ClipboardPort, shellClipboardPort } from './clipboard-snapshot.ts'
 import { type FieldEditor, getFieldEditor } from './field-editor.ts'
-import { type FocusedPlace, focusedPlace } from './focused-place.ts'
+import { type FocusedPlace, focusedPlace, isBehindLatin } from './focused-place.ts'
 
 /** After this time a page of our own counts as hung. */
 const PAGE_PATIENCE_MS = 5000
@@ -69,7 +69,8 @@ export function realInsertPorts(): TextInsertPorts {
     async closeLeakyComposition() {
       if (process.platform === 'linux' && mayBeComposing({ isInWord: true })) await closeLeakyCompositionOnX11()
     },
-    acceptComposition: async () => process.platform === 'linux' && mayBeComposing() && acceptCompositionOnX11(),
+    acceptComposition: async () =>
+      process.platform === 'linux' && mayBeComposing() && acceptCompositionOnX11(isBehindLatin),
     modifiersReleased: waitForModifiersReleased,
   }
 }

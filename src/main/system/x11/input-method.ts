@@ -11,11 +11,14 @@ const TAKES_SPACE = /pinyin|shuangpin|rime|wubi|cangjie|chewing|bopomofo|zhuyin|
 
 /**
  * Japanese input methods, and Chinese ones under ibus, keep all keys for themselves until what they show is accepted,
- * which this does as the user would. False, and nothing pressed, where none is in use.
+ * which this does as the user would. False, and nothing pressed, where none is in use, or where Enter might send a
+ * message: Latin letters at the caret are no Japanese that waits.
  */
-export async function acceptCompositionOnX11(): Promise<boolean> {
+export async function acceptCompositionOnX11(isBehindLatin: () => Promise<boolean>): Promise<boolean> {
   const { engine } = await readInputMethod()
-  return engine !== undefined && pressOnX11([[TAKES_SPACE.test(engine) ? 'space' : 'Return']])
+  if (engine === undefined) return false
+  if (TAKES_SPACE.test(engine)) return pressOnX11([['space']])
+  return !(await isBehindLatin()) && pressOnX11([['Return']])
 }
 
 /**
