@@ -45,8 +45,10 @@ test('an editor gives its text, caret and selection, counted as this program cou
 })
 
 test('a web page gives its fields, an editor of many paragraphs included, and never a password', async () => {
-  const page = `<title>Fields</title><input id=entry type=password value=secret autofocus>
-    <input id=contact type=email><div contenteditable><p>erste Zeile</p><p>zweite <b>fett</b></p></div>`
+  const page = `<title>Fields</title><style>.hint::before { content: 'Write here'; float: left; height: 0 }</style>
+    <input id=entry type=password value=secret autofocus><input id=contact type=email>
+    <div contenteditable><p>erste <em>Zeile</em> hier</p><p>zweite <b>fett</b>, <strong>auch</strong></p></div>
+    <div contenteditable><p class=hint><br></p></div>`
   await desktop.openPage('Fields', page)
   const password = await reads({ isPassword: true })
   expect(JSON.stringify(password)).not.toContain('secret')
@@ -54,7 +56,9 @@ test('a web page gives its fields, an editor of many paragraphs included, and ne
   await display.press('Tab')
   await reads({ controlId: 'contact email' })
   await display.press('Tab', 'Down', 'End')
-  await reads({ isPassword: false, isEditable: true, text: 'erste Zeile\nzweite fett', caretOffset: 23 })
+  await reads({ isPassword: false, isEditable: true, text: 'erste Zeile hier\nzweite fett, auch', caretOffset: 34 })
+  await display.press('Tab')
+  await reads({ isEditable: true, text: '', caretOffset: 0 })
 })
 
 test('a program that tells nothing leaves no other one’s text behind', async () => {
