@@ -4,12 +4,13 @@ import type { ReactNode } from 'react'
 import { MOST_CHUNKS, type RagDocument, type RagIndexProgress } from '../../shared/knowledge/knowledge-state.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
-import { ToolLoadError, ToolLoading, ToolRow, ToolSection } from '../tools/tool-list.tsx'
+import { ToolLoadError, ToolLoading, ToolSection } from '../tools/tool-list.tsx'
 import toolClasses from '../tools/tools.module.css'
 import type { useDeferredDelete } from '../tools/use-deferred-delete.ts'
 import { EmptyStateCard } from '../ui/empty-state-card.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
+import { PAGE_VIEWPORT, VirtualLines } from '../ui/virtual-lines.tsx'
 import { EmbeddingSetup } from './embedding-setup.tsx'
 import classes from './knowledge.module.css'
 import type { useDocuments } from './use-documents.ts'
@@ -50,17 +51,22 @@ export function DocumentsSection({ documents, visible, remove, addButton }: Docu
       {isFirstLoad ? (
         <ToolLoading />
       ) : visible.length > 0 ? (
-        <ul aria-label={t('rag.documents')} className={toolClasses.list}>
-          {visible.map((document) => (
+        <VirtualLines
+          items={visible}
+          keyOf={({ id }) => id}
+          viewport={PAGE_VIEWPORT}
+          label={t('rag.documents')}
+          className={classes.documents}
+        >
+          {(document) => (
             <DocumentRow
-              key={document.id}
               document={document}
               isIndexing={progress.some(({ documentId }) => documentId === document.id)}
               onReindex={() => void reindex(document.id)}
               onDelete={() => deleteDocument(document)}
             />
-          ))}
-        </ul>
+          )}
+        </VirtualLines>
       ) : (
         !hasFailed && (
           <div className={toolClasses.emptyState}>
@@ -106,7 +112,7 @@ function DocumentRow({ document, isIndexing, onReindex, onDelete }: DocumentRowP
   const status = documentIndexLabelKey(document, isIndexing)
   const reindexLabel = t('tools.knowledge.reindexItem', { name: fileName })
   return (
-    <ToolRow>
+    <div className={toolClasses.row}>
       <IconFileText size={18} aria-hidden="true" className={classes.icon} />
       <span className={toolClasses.grow}>
         <span className={classes.fileName} title={fileName}>
@@ -134,7 +140,7 @@ function DocumentRow({ document, isIndexing, onReindex, onDelete }: DocumentRowP
           <IconTrash size={16} />
         </IconButton>
       </span>
-    </ToolRow>
+    </div>
   )
 }
 

@@ -6,6 +6,7 @@ import { useSnapshot } from '../observable.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { useNotify } from '../ui/notices.tsx'
 import { useOfferText } from '../ui/use-offer-text.ts'
+import { PAGE_VIEWPORT } from '../ui/virtual-lines.tsx'
 import type { Report } from './answers.ts'
 import { MeetingDetailTabs } from './detail/detail-screen.tsx'
 import { MeetingErrorDialog } from './error-dialog.tsx'
@@ -13,7 +14,6 @@ import { MeetingListView } from './meeting-list-view.tsx'
 import { MeetingsModel } from './meetings-model.ts'
 import { RecordingView } from './recording-view.tsx'
 import { offerRetry } from './retry-notice.ts'
-import { PAGE_VIEWPORT } from './virtual-lines.tsx'
 
 export function MeetingModePage() {
   const { t } = useI18n()

@@ -21,12 +21,12 @@ import { PhysicalButton } from '../ui/physical-button.tsx'
 import { TactileBadge } from '../ui/tactile-badge.tsx'
 import { vyraPalette } from '../ui/tokens.ts'
 import { isImeComposingEvent } from '../ui/typing-target.ts'
+import { VirtualLines } from '../ui/virtual-lines.tsx'
 import { EditableSegment } from './editable-segment.tsx'
 import { formatElapsed } from './labels.ts'
 import lineClasses from './lines.module.css'
 import type { InputLevel, LiveRecording } from './live-recording.ts'
 import classes from './recording.module.css'
-import { VirtualLines } from './virtual-lines.tsx'
 
 export function RecordingView({ live }: { live: LiveRecording }) {
   const { t } = useI18n()

@@ -1,6 +1,7 @@
 import { useVirtualizer, type Virtualizer } from '@tanstack/react-virtual'
 import { type ReactNode, type Ref, useImperativeHandle, useLayoutEffect, useRef, useState } from 'react'
-import classes from './lines.module.css'
+import { classNames } from './class-names.ts'
+import classes from './virtual-lines.module.css'
 
 /** The part of the window in which a page scrolls. */
 export const PAGE_VIEWPORT = '[data-overlayscrollbars-viewport]'
@@ -11,13 +12,23 @@ interface VirtualLinesProps<Item> {
   /** Selects the element around the list that scrolls; the list may begin anywhere inside it. */
   viewport: string
   handle?: Ref<Virtualizer<HTMLElement, Element>>
+  label?: string
+  className?: string
   children: (item: Item, index: number) => ReactNode
 }
 
 const LINE_HEIGHT = 34
 
 /** Draws only the lines near the view, however many there are. */
-export function VirtualLines<Item>({ items, keyOf, viewport, handle, children }: VirtualLinesProps<Item>) {
+export function VirtualLines<Item>({
+  items,
+  keyOf,
+  viewport,
+  handle,
+  label,
+  className,
+  children,
+}: VirtualLinesProps<Item>) {
   const list = useRef<HTMLUListElement>(null)
   const [offset, setOffset] = useState(0)
   const scroller = () => list.current?.closest<HTMLElement>(viewport) ?? null
@@ -41,7 +52,12 @@ export function VirtualLines<Item>({ items, keyOf, viewport, handle, children }:
 
   const rows = virtualizer.getVirtualItems()
   return (
-    <ul ref={list} className={classes.lines} style={{ height: virtualizer.getTotalSize() }}>
+    <ul
+      ref={list}
+      aria-label={label}
+      className={classNames(classes.lines, className)}
+      style={{ height: virtualizer.getTotalSize() }}
+    >
       {rows.map(({ index, key, start }) => (
         <li
           key={key}
