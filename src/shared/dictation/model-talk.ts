@@ -6,6 +6,7 @@
 import { languagesNamedIn } from '../language/language-names.ts'
 import { isInOtherLanguage, languageOf } from '../language/text-language.ts'
 import { splitSpokenSentences } from '../speech/sentences.ts'
+import { forSmallLetters } from '../typing/text/small-letters.ts'
 import { denies } from './same-claim.ts'
 import { compareUnits, keysOf, unitsOf } from './same-words.ts'
 
@@ -348,16 +349,15 @@ const TEXT_TO_WORK_ON = anyOf(
   'teks.*(?:terjemah|ringkas)',
   'النص.*(?:ترجم|تلخيص)',
 )
-const [CANNOT_HELP, CANNOT_DO_IT] = [WHAT_WAS_ASKED, `${DO_THAT}\\W*$`].map(
-  (asked) => new RegExp(`^(?=.*${UNABLE}).*${asked}`, 'iu'),
+const [CANNOT_HELP, CANNOT_DO_IT] = [WHAT_WAS_ASKED, `${DO_THAT}\\W*$`].map((asked) =>
+  forSmallLetters(`^(?=.*${UNABLE}).*${asked}`),
 ) as [RegExp, RegExp]
-const REFUSAL = new RegExp(
+const REFUSAL = forSmallLetters(
   [
     `^(?=.*${GIVE}).*${TEXT_TO_WORK_ON}`,
     '^(?:please|could you(?: please)?) (?:provide|paste) (?:me with )?(?:the|your) text\\W*$',
     '(?<!\\p{L})as an? (?:ai,|(?:[\\w-]+ ){0,3}(?:ai|language) (?:model|assistant)(?!\\p{L}))|AI (?:언어 )?모델(?:로서|이라)',
   ].join('|'),
-  'iu',
 )
 
 /** "I can't assist with that" and "Please provide the text" are no texts that anybody asked for, unless in such words. */
@@ -373,8 +373,8 @@ export function isRefusal(source: string, answer: string, order = '', result?: R
     REFUSAL.test(sentence) ||
     (result === 'translation' && IS_ABOUT_TRANSLATING.test(sentence))
   return (
-    splitSpokenSentences(answer.trim()).slice(0, 2).some(refuses) &&
-    !splitSpokenSentences(`${source}\n${order}`).some(refuses)
+    splitSpokenSentences(answer.trim().toLowerCase()).slice(0, 2).some(refuses) &&
+    !splitSpokenSentences(`${source}\n${order}`.toLowerCase()).some(refuses)
   )
 }
 
@@ -383,4 +383,4 @@ const DECLINE =
 /** Whoever says no, or speaks of a text. */
 const IS_ABOUT_IT = new RegExp(`(?<!\\p{L})(?:${TEXT}|(?:no(?:pe)?|nein)(?:[,.!]|$))`, 'iu')
 /** "Which text shall I translate?", "This text can't be translated." */
-const IS_ABOUT_TRANSLATING = new RegExp(`^(?=.*(?:${TEXT}|${UNABLE})).*(?:${TRANSLATION})`, 'iu')
+const IS_ABOUT_TRANSLATING = forSmallLetters(`^(?=.*(?:${TEXT}|${UNABLE})).*(?:${TRANSLATION})`)

@@ -1,5 +1,6 @@
 import { type PrivateKind, wordsFor } from '../private-words.ts'
 import { isCard, isIban, isKoreanFirm, isSpaniard } from './check-digits.ts'
+import { forSmallLetters } from './small-letters.ts'
 
 /** Stands where a private number was. */
 const HIDDEN = '…'
@@ -113,17 +114,11 @@ interface Rule {
 
 /** With a wrong check digit it is left to the other rules: one sign of a card's number may be mistyped. */
 function hide(number: string, isRight: Rule['isRight'] = () => true): Rule {
-  return { number: inSmallLetters(number), becomes: PRIVATE, isRight }
+  return { number: forSmallLetters(number, 'gu'), becomes: PRIVATE, isRight }
 }
 
 function keep(number: string): Rule {
-  return { number: inSmallLetters(number), becomes: ORDINARY, isRight: () => true }
-}
-
-/** To ignore the case of all letters of the world would hold up the first text with a number for half a second. */
-function inSmallLetters(pattern: string): RegExp {
-  const small = pattern.replace(/\\p\{[^}]+\}|\\.|[A-Z]/g, (part) => (part.length > 1 ? part : part.toLowerCase()))
-  return new RegExp(small, 'gu')
+  return { number: forSmallLetters(number, 'gu'), becomes: ORDINARY, isRight: () => true }
 }
 
 /** First looks for the number, which is faster. A label may stand right before it in languages without blanks. */
