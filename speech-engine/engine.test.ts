@@ -146,7 +146,7 @@ test('a download goes on where it broke off, and a wrong file never becomes a mo
   expect(await post('/download', { model_id: 'base' })).toMatchObject({ status: 409 })
   expect(await downloaded()).toMatchObject({ status: 'error', message: expect.stringMatching(/damaged/) })
   expect(existsSync(file)).toBe(false)
-  home.troubles = ['break']
+  home.troubles = ['break', 'page', 'page', 'page', 'page']
   await post('/download', { model_id: 'medium' })
   expect(await downloaded()).toMatchObject({ status: 'done', percent: 100, total_bytes: model.length })
   expect(home.starts.at(-1)).toBeGreaterThan(0)

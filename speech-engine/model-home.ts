@@ -14,7 +14,7 @@ export interface ModelHome {
   /** The file that every Whisper model is there. */
   model: Buffer
   /** What happens to the next transfers. */
-  troubles: ('break' | 'damage')[]
+  troubles: ('break' | 'damage' | 'page')[]
   /** Where the transfers so far began. */
   starts: number[]
   /** What transfers wait for halfway. */
@@ -36,13 +36,17 @@ export async function startModelHome(): Promise<ModelHome> {
       reply.end(`version 1\noid sha256:${sha256}\nsize ${file.length}\n`)
       return
     }
+    const trouble = home.troubles.shift()
+    if (trouble === 'page') {
+      reply.writeHead(200, { 'Content-Type': 'text/html' }).end('<p>Welcome to the hotel')
+      return
+    }
     const start = Number(/\d+/.exec(headers.range ?? '')?.[0] ?? 0)
     home.starts.push(start)
     reply.writeHead(start ? 206 : 200, {
       'Content-Length': file.length - start,
       ...(start && { 'Content-Range': `bytes ${start}-${file.length - 1}/${file.length}` }),
     })
-    const trouble = home.troubles.shift()
     const rest = trouble === 'damage' ? Buffer.alloc(file.length - start) : file.subarray(start)
     const half = Math.floor(rest.length / 2)
     reply.write(rest.subarray(0, half), () => {

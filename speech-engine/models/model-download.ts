@@ -21,6 +21,8 @@ import type { ModelAddresses } from './model-files.ts'
 const STALL_MS = 30_000
 /** In a row, without a single byte between them. */
 const FAILED_ATTEMPTS = 4
+/** Once something has come: a laptop sleeps, changes its Wi-Fi, and has to sign in there. */
+const LONGEST_OUTAGE_MS = 180_000
 const PAUSE_MS = 1_000
 
 interface TransferProgress {
@@ -83,12 +85,14 @@ export function setAside(path: string): void {
 
 /** Tries again for as long as each attempt gets further than the last. */
 async function persistently<Result>(signal: AbortSignal, attempt: () => Promise<Result>): Promise<Result> {
+  let movedAt = Number.NEGATIVE_INFINITY
   for (let failed = 1; ; failed++) {
     try {
       return await attempt()
     } catch (thrown) {
-      if (signal.aborted || thrown instanceof Refusal || failed === FAILED_ATTEMPTS) throw thrown
-      if (thrown instanceof Interrupted && thrown.moved) failed = 0
+      if (signal.aborted || thrown instanceof Refusal) throw thrown
+      if (thrown instanceof Interrupted && thrown.moved) movedAt = performance.now()
+      if (failed >= FAILED_ATTEMPTS && performance.now() - movedAt > LONGEST_OUTAGE_MS) throw thrown
       await delay(PAUSE_MS, undefined, { signal })
     }
   }
@@ -171,8 +175,11 @@ async function request(address: string, headers: Record<string, string>, signal:
   const reply = await fetch(address, { headers, signal }).catch((thrown) => {
     throw signal.aborted ? thrown : new Error(`${new URL(address).host} can't be reached`, { cause: thrown.cause })
   })
-  if (reply.ok) return reply
+  const isPage = reply.headers.get('content-type')?.includes('text/html')
+  if (reply.ok && !isPage) return reply
   await reply.body?.cancel()
+  // A hotel's network answers everything with its own page, which must not take the place of what has come.
+  if (reply.ok) throw new Error('A web page came in place of the model')
   const message = `The home of the models answered ${reply.status}`
   throw reply.status >= 500 || reply.status === 429 ? new Error(message) : new Refusal(message)
 }

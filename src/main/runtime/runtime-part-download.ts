@@ -3,6 +3,7 @@ import { createReadStream, createWriteStream } from 'node:fs'
 import { rm, stat } from 'node:fs/promises'
 import { Readable, Transform } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
+import { setTimeout as delay } from 'node:timers/promises'
 import type { Response } from 'undici'
 import { causeOf, type VyraError } from '../../shared/errors.ts'
 import { type HttpClient, patientFetch } from '../system/http-client.ts'
@@ -14,6 +15,8 @@ interface PartDownloadOptions {
   /** A transfer that moves may take its time; one that delivers nothing for so long is cut off. */
   stallTimeoutMs?: number
   attempts?: number
+  /** A laptop that has just woken up, or changes its Wi-Fi, is offline for some seconds. */
+  retryPauseMs?: number
   onAttemptFailed?(message: string, attempt: number, attempts: number): void
 }
 
@@ -21,7 +24,13 @@ interface PartDownloadOptions {
 export async function downloadPart(
   part: RuntimePart,
   path: string,
-  { fetchImpl = patientFetch, stallTimeoutMs = 60_000, attempts = 3, onAttemptFailed }: PartDownloadOptions = {},
+  {
+    fetchImpl = patientFetch,
+    stallTimeoutMs = 60_000,
+    attempts = 3,
+    retryPauseMs = 8000,
+    onAttemptFailed,
+  }: PartDownloadOptions = {},
 ): Promise<number> {
   await rm(path, { force: true })
   const tries = Math.max(1, attempts)
@@ -31,7 +40,10 @@ export async function downloadPart(
       return await verifiedSize(part, path)
     } catch (thrown) {
       onAttemptFailed?.(causeOf(thrown), attempt, tries)
-      if (attempt < tries) continue
+      if (attempt < tries) {
+        await delay(retryPauseMs)
+        continue
+      }
       await rm(path, { force: true }).catch(() => {})
       throw thrown
     }
@@ -76,6 +88,11 @@ async function transfer(part: RuntimePart, path: string, fetchImpl: HttpClient, 
       if (offset > 0) await rm(path, { force: true })
       await body?.cancel()
       throw runtimeFailure(`런타임 부품을 받을 수 없습니다 (HTTP ${response.status}): ${part.name}`)
+    }
+    // A hotel's network answers everything with its own page, which must not take the place of what has come.
+    if (response.headers.get('content-type')?.includes('text/html')) {
+      await body.cancel()
+      throw runtimeFailure(`런타임 부품 대신 웹 페이지를 받았습니다 (${part.name})`)
     }
     const resumes = offset > 0 && response.status === 206
     if (resumes && rangeStart(response) !== offset) {

@@ -35,7 +35,7 @@ let feedUrl: string
 let parts: Buffer[]
 let index: Record<string, unknown>
 /** What happens to the next request for a part: sent whole unless it says otherwise. */
-let mishaps: ('cut' | 'stall' | 'refuse' | 'endless')[]
+let mishaps: ('cut' | 'stall' | 'refuse' | 'endless' | 'page')[]
 let ranges: (string | undefined)[]
 let sentEndlessly: number
 
@@ -53,6 +53,7 @@ beforeEach(async () => {
     const rest = part.subarray(start)
     const mishap = mishaps.shift()
     if (mishap === 'refuse') return reply.writeHead(503).end()
+    if (mishap === 'page') return reply.writeHead(200, { 'Content-Type': 'text/html' }).end('<p>Welcome to the hotel')
     if (mishap === 'endless') {
       const more = () => {
         sentEndlessly += 65_536
@@ -121,7 +122,7 @@ function publish(entries: Entry[], version = '1.16.0', rest: Record<string, unkn
 
 const sha256 = (bytes: Buffer) => createHash('sha256').update(bytes).digest('hex').toUpperCase()
 const provisioner = () =>
-  new RuntimeProvisioner({ userDataDir: () => folder, feedUrl, stallTimeoutMs: STALL_TIMEOUT_MS })
+  new RuntimeProvisioner({ userDataDir: () => folder, feedUrl, stallTimeoutMs: STALL_TIMEOUT_MS, retryPauseMs: 0 })
 const installed = () => readFileSync(join(folder, 'runtime', 'sidecar', 'sidecar'), 'utf8')
 
 function installOld(version: string): void {
@@ -155,6 +156,13 @@ test('a download that breaks off or stalls goes on from there', async () => {
   mishaps = ['cut', 'stall']
   await provisioner().ensure('sidecar')
   expect(ranges).toEqual([undefined, 'bytes=600-', 'bytes=1200-', undefined])
+  expect(installed()).toBe('new engine')
+})
+
+test('a web page in place of a part takes away nothing that has come', async () => {
+  mishaps = ['cut', 'page']
+  await provisioner().ensure('sidecar')
+  expect(ranges).toEqual([undefined, 'bytes=600-', 'bytes=600-', undefined])
   expect(installed()).toBe('new engine')
 })
 

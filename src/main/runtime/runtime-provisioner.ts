@@ -36,6 +36,7 @@ interface ProvisionerDependencies {
   arch: string
   stallTimeoutMs: number
   partAttempts: number
+  retryPauseMs?: number
 }
 
 interface ProvisionerEvents {
@@ -168,7 +169,7 @@ export class RuntimeProvisioner extends EventEmitter<ProvisionerEvents> {
     { archive, sha256, totalSize, parts }: RuntimeIndexEntry,
     folder: string,
   ): Promise<string> {
-    const { fetchImpl, stallTimeoutMs, partAttempts: attempts } = this.#dependencies
+    const { fetchImpl, stallTimeoutMs, partAttempts: attempts, retryPauseMs } = this.#dependencies
     const expected = parts.reduce((sum, part) => sum + part.size, 0)
     const total = totalSize || expected
     const began = Date.now()
@@ -178,6 +179,7 @@ export class RuntimeProvisioner extends EventEmitter<ProvisionerEvents> {
         fetchImpl,
         stallTimeoutMs,
         attempts,
+        retryPauseMs,
         onAttemptFailed: (message, attempt, of) =>
           log.warn(`런타임 부품 다운로드 실패 (${part.name}, ${attempt}/${of}): ${message}`),
       })
