@@ -63,14 +63,14 @@ export function initZaredMode(): void {
   dictation.on('partial-transcript', ({ text }) => tip.onPartialTranscript(text))
   dictation.on('insert-failed', ({ text }) => tip.onInsertFailed(text))
   /** Why a text came late. Told before it, this would be gone with it, unread. */
-  let delay: VyraError | undefined
+  let delay: Pick<Failure, 'error' | 'severity'> | undefined
   let isModelSilent = false
   const tellOfDelay = () => {
-    if (delay) tip.onError(delay, undefined)
+    if (delay) tip.onDelay(delay.error, delay.severity)
     delay = undefined
   }
   getSTTManager().on('service-failing', (error) => {
-    delay = error
+    delay = { error }
     tellMainWindow({ error, session: null })
   })
   dictation.on('text-inserted', () => {
@@ -129,7 +129,7 @@ export function initZaredMode(): void {
     showFailure(failure)
     if (failure.severity !== 'warning' || failure.error.code !== ErrorCode.LLMProcessingTimeout || isModelSilent) return
     isModelSilent = true
-    delay = new VyraError(failure.error.code, failure.error.message).because('error.modelSlow')
+    delay = failure
   })
   showOtherFailures((error) => showFailure({ error, session: null }))
 }

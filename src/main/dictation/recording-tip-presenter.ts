@@ -7,7 +7,7 @@ export interface RecordingTipView {
   showThinking(): void
   showDone(): void
   /** Answers how long it takes to read, in milliseconds. */
-  showError(error: VyraError): number
+  showError(error: VyraError, severity?: 'warning'): number
   sendAudioLevel(level: number): void
   sendPartialTranscript(text: string): void
   /** Offers the text in the result popup. */
@@ -84,6 +84,11 @@ export class RecordingTipPresenter {
     // An insertion that goes well would take it away unread.
     this.#stopWaiting()
     this.#hideAfter(Math.max(this.#options.errorHideMs, this.#view.showError(error)))
+  }
+
+  /** Why the text that has just gone in came late. */
+  onDelay(error: VyraError, severity: 'warning' | undefined): void {
+    this.#hideAfter(Math.max(this.#options.errorHideMs, this.#view.showError(error, severity)))
   }
 
   /** What is said now goes unheard, so it must show at once. */

@@ -22,8 +22,8 @@ export function createWindowRecordingTipView(): RecordingTipView {
     hide: hideRecordingTip,
     showThinking: () => updateRecordingTipState('thinking'),
     showDone: () => updateRecordingTipState('done'),
-    showError(error) {
-      const text = dictationErrorText(error, getPopupTranslator())
+    showError({ code, reason }, severity) {
+      const text = dictationErrorText({ code, reason, severity }, getPopupTranslator())
       showRecordingTipError(text)
       return text.replace(SYLLABLES, '--').length * READING_MS_PER_LETTER
     },
