@@ -259,7 +259,8 @@ interface Answer {
 async function ask(path: string, timeoutMs: number): Promise<Answer> {
   try {
     const response = await patientFetch(ollamaEndpoint(path), { signal: AbortSignal.timeout(timeoutMs) })
-    return { ok: response.ok, body: await response.json().catch(() => undefined) }
+    // A hotel's network answers in the server's place, with a page.
+    return { ok: response.ok, body: await response.json() }
   } catch (thrown) {
     return { ok: false, isLate: (thrown as Error).name === 'TimeoutError' }
   }
