@@ -9,6 +9,7 @@ import { getLogger } from '../system/logger.ts'
 import { setIsQuitting } from '../system/run-state.ts'
 import { detectInstallKind, probeInstall } from './install-kind.ts'
 import { installManifestVerifier } from './manifest-verifier.ts'
+import { giveUpSilentServers } from './silent-server.ts'
 import { createWindowsUpdater } from './windows-updater.ts'
 
 const log = getLogger('UpdateService')
@@ -68,10 +69,13 @@ export function createShellUpdater(handlers: UpdaterHandlers): UpdaterPort | und
     error: (message) => log.error(String(message)),
     debug: (message) => log.debug(message),
   }
+  giveUpSilentServers(updater)
   updater.setFeedURL({ provider: 'generic', url: UPDATE_FEED_URL })
   updater.autoDownload = false
   updater.autoInstallOnAppQuit = true
 
+  // A proxy's password isn't known here, and without an answer the request would wait for it.
+  updater.on('login', (_proxy, answer) => answer('', ''))
   updater.on('checking-for-update', () => handlers.onChecking())
   updater.on('update-available', (info) => {
     offeredVersion = info.version
