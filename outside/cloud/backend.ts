@@ -17,6 +17,8 @@ export interface Fault {
   /** The connection breaks before the server did anything, or after it did everything. */
   cut?: 'before' | 'after'
   status?: number
+  /** What somebody between the two says in the server's place. */
+  stranger?: () => Response
   delayMs?: number
   /** Nothing happens before this. */
   until?: Promise<void>
@@ -90,9 +92,8 @@ export async function startBackend({ port = 0, certificate, clockSpeed = 1 }: Ba
     if (fault?.delayMs) await pause(fault.delayMs)
     await fault?.until
     if (fault?.cut === 'before') return incoming.socket.destroy()
-    const response = fault?.status
-      ? Response.json({ message: 'Out of order' }, { status: fault.status })
-      : await answer(method, url, headers, bytes)
+    const outOfOrder = fault?.status && Response.json({ message: 'Out of order' }, { status: fault.status })
+    const response = fault?.stranger?.() || outOfOrder || (await answer(method, url, headers, bytes))
     if (fault?.cut === 'after') return incoming.socket.destroy()
     outgoing.writeHead(response.status, Object.fromEntries(response.headers))
     outgoing.end(Buffer.from(await response.arrayBuffer()))

@@ -5,6 +5,7 @@ import { cloudBackend } from './backend-config.ts'
 
 /** A long recording over a slow line takes more than the client's own 300 s. */
 const STORAGE_TIMEOUT_MS = 3_600_000
+const SHORT_TEXT = 20_000
 
 export interface AccountConnection {
   client: SupabaseClient
@@ -46,10 +47,27 @@ function fetchFor(session: AccountSession): typeof fetch {
   }
 }
 
-function send(address: string, request: RequestInit | undefined): Promise<Response> {
-  const isStorage = address.includes('/storage/v1/')
-  const own = (
-    isStorage ? { ...request, signal: AbortSignal.timeout(STORAGE_TIMEOUT_MS) } : request
-  ) as Parameters<HttpClient>[1]
-  return (isStorage ? patientFetch : promptFetch)(address, own) as unknown as Promise<Response>
+async function send(address: string, request: RequestInit | undefined): Promise<Response> {
+  const limit = longestSending(address, request?.body)
+  const own = (limit ? { ...request, signal: AbortSignal.timeout(limit) } : request) as Parameters<HttpClient>[1]
+  const response = await (limit ? patientFetch : promptFetch)(address, own)
+  if (isStrangers(response)) {
+    await response.body?.cancel()
+    // The words by which a dead network is known.
+    throw new TypeError('fetch failed: somebody else answers in the place of the backend')
+  }
+  return response as unknown as Response
+}
+
+/** A hotel's network shows its own page, and the client takes a refusal without a word for success. */
+function isStrangers({ status, headers }: Awaited<ReturnType<HttpClient>>): boolean {
+  const type = headers.get('content-type') ?? ''
+  return type.includes('text/html') || (status === 404 && !type.includes('json'))
+}
+
+/** Else the client counts the time in which a long text goes out as the server's silence, and sends it for ever. */
+function longestSending(address: string, body: RequestInit['body']): number | undefined {
+  if (address.includes('/storage/v1/')) return STORAGE_TIMEOUT_MS
+  // A millisecond for each letter.
+  return typeof body === 'string' && body.length > SHORT_TEXT ? 60_000 + body.length : undefined
 }

@@ -215,6 +215,23 @@ test('what another device wrote while the connection was lost is here as soon as
   await vi.waitFor(() => expect(texts.all()).toEqual(['written elsewhere']), 20_000)
 })
 
+test.each([
+  ['a web page', () => new Response('Welcome to the hotel', { headers: { 'Content-Type': 'text/html' } })],
+  ['an empty refusal', () => new Response(null, { status: 404 })],
+  ['nothing', () => new Response()],
+])('what is said where a network answers with %s in the server’s place is sent later', async (_, stranger) => {
+  await start()
+  await signIn('ann@example.com')
+  await synced()
+  backend.fault = () => ({ stranger })
+  dictate('in the hotel')
+  await service.pushAll()
+  expect(service.getState()).toMatchObject({ authenticated: true, pendingChanges: 1 })
+  backend.fault = undefined
+  await service.pushAll()
+  expect(await isOnServer('in the hotel')).toBe(true)
+})
+
 test('a session that the server ended is over here as well', async () => {
   await start()
   await signIn('ann@example.com')

@@ -8,6 +8,7 @@ import { configGet, configSet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { isUuid } from './adapters/values.ts'
 import { toSyncRemoteError } from './sync-errors.ts'
+import { rowsOf } from './sync-remote.ts'
 
 const log = getLogger('DeviceRegistration')
 
@@ -59,7 +60,8 @@ export async function checkInDesktopDevice(checkIn: CheckIn): Promise<DeviceChec
     .update({ ...details, last_seen_at: new Date().toISOString() })
     .eq('id', found.id)
     .eq('user_id', userId)
-  const refreshed = parseDevice(await answerOf(refresh.select(DEVICE_COLUMNS).maybeSingle()))
+  const [row] = rowsOf(await answerOf(refresh.select(DEVICE_COLUMNS)))
+  const refreshed = parseDevice(row)
   if (refreshed && !refreshed.isRevoked) return { status: 'active', deviceId: refreshed.id }
   return isSignIn ? register(checkIn, info, newInstallationId()) : revoked(found.id)
 }
@@ -104,9 +106,8 @@ async function readOwnDevice(client: SupabaseClient, userId: string, knownDevice
   // A damaged settings file has taken the installation's id along, but the account knows it.
   const isForgotten = knownDeviceId !== null && !isUuid(configGet('deviceInstallationId'))
   const own = isForgotten ? devices.eq('id', knownDeviceId) : devices.eq('installation_id', installationId())
-  const row = await answerOf(own.maybeSingle())
-  if (isForgotten && isRecord(row) && isUuid(row.installation_id))
-    configSet('deviceInstallationId', row.installation_id)
+  const [row] = rowsOf(await answerOf(own.limit(1)))
+  if (isForgotten && isUuid(row?.installation_id)) configSet('deviceInstallationId', row.installation_id)
   return parseDevice(row)
 }
 

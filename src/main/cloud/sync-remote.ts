@@ -1,7 +1,7 @@
 import type { SupabaseClient } from '@supabase/supabase-js'
 import { isRecord } from '../../shared/is-record.ts'
 import type { RemoteFilter, RemoteRow, SyncRemote } from './remote-port.ts'
-import { toSyncRemoteError } from './sync-errors.ts'
+import { SyncRemoteError, toSyncRemoteError } from './sync-errors.ts'
 
 /** The most rows of one look-up. */
 export const LOOKUP_LIMIT = 100
@@ -112,6 +112,8 @@ function quoted(text: string): string {
   return `"${text.replace(/["\\]/g, '\\$&')}"`
 }
 
-function rowsOf(answer: unknown): RemoteRow[] {
-  return Array.isArray(answer) ? answer.filter(isRecord) : []
+/** Whoever says nothing, and not that there are none, isn't the server. */
+export function rowsOf(answer: unknown): RemoteRow[] {
+  if (!Array.isArray(answer)) throw new SyncRemoteError('The answer holds no rows', 'network', true)
+  return answer.filter(isRecord)
 }
