@@ -30,12 +30,21 @@ export function sourceKey(source: RecordsSource): string {
   return source.kind === 'tag' ? `tag:${source.tag}` : `search:${source.query}`
 }
 
+/** To compare two texts takes long enough that it is done once for each record, not again with each page that comes. */
+const commandResults = new WeakMap<HistoryEntry, boolean>()
+
+function isKnownCommandResult(entry: HistoryEntry): boolean {
+  const answer = commandResults.get(entry) ?? isCommandResult(entry)
+  commandResults.set(entry, answer)
+  return answer
+}
+
 const IS_OF_MODE: Record<RecordModeFilter, (entry: HistoryEntry) => boolean> = {
   all: () => true,
   dictation: ({ mode }) => mode === 'dictation',
   caption: ({ mode }) => mode === 'caption',
   file: ({ mode }) => mode === 'file-transcription',
-  commandTranslate: isCommandResult,
+  commandTranslate: isKnownCommandResult,
 }
 
 export function applyRecordsFilter(
