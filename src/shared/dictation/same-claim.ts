@@ -181,7 +181,7 @@ export const DENIED_ELSEWHERE = `(?:${[
   String.raw`δεν|ل[امن]|ليس\p{L}*|نمی\p{L}*|לא|नहीं`,
 ].join('|')})(?![\\p{L}\\p{M}])`
 
-/** What turns a sentence into its opposite. "No" that only begins one doesn't. */
+/** What turns a sentence in small letters into its opposite. "No" that only begins one doesn't. */
 const NEGATION = new RegExp(
   [
     String.raw`(?<!\p{L})(?:not|never|none|nobody|nothing|nowhere|neither|without|cannot|out of|unable|impossible|un(?:important|necessary|likely|clear|happy|known|available)|ain|(?:do|does|did|is|are|was|were|has|have|had|ca|wo|could|would|should|must|need)n['’]?t)(?!\p{L})`,
@@ -191,7 +191,7 @@ const NEGATION = new RegExp(
     'ない|ません|なく|なかった|不|没|沒|未|无|無|ไม่',
     `(?<!\\p{L})${DENIED_ELSEWHERE}`,
   ].join('|'),
-  'giu',
+  'gu',
 )
 
 function isSameClaim(said: string, meant: string, text: string): boolean {
