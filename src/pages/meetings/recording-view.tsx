@@ -60,9 +60,9 @@ export function RecordingView({ live }: { live: LiveRecording }) {
         }
       />
       {isSaving && state.progress && (
-        <div role="status" className={classes.progress}>
+        <div className={classes.progress}>
           <Progress value={state.progress.percent} size="sm" aria-label={t('meetings.status.processing')} />
-          {t(`meeting.processingStep.${state.progress.step}`)} <span aria-live="off">({state.progress.percent}%)</span>
+          {t(`meeting.processingStep.${state.progress.step}`)} ({state.progress.percent}%)
         </div>
       )}
       {state.stateInfo?.problems.map(({ kind }) => (
