@@ -1,5 +1,6 @@
 import { Menu, Progress } from '@mantine/core'
 import { IconDots, IconPencil, IconTrash } from '@tabler/icons-react'
+import { useId } from 'react'
 import type { MeetingSessionListItem } from '../../shared/meetings/meetings.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
@@ -19,12 +20,14 @@ interface MeetingRowProps {
 export function MeetingRow({ item, savedPercent, onOpen, onRename, onDelete }: MeetingRowProps) {
   const { t } = useI18n()
   const { id, title, status, gaps } = item
-  const shownTitle = title || t('meeting.untitled')
+  const titleId = useId()
   const isLive = status === 'recording' || status === 'processing'
   return (
     <li className={classes.row}>
       <button type="button" data-meeting-id={id} className={classes.rowMain} onClick={() => onOpen(id)}>
-        <span className={classes.rowTitle}>{shownTitle}</span>
+        <span id={titleId} className={classes.rowTitle}>
+          {title || t('meeting.untitled')}
+        </span>
         <MeetingFacts {...item} />
         {status === 'processing' && savedPercent !== null && (
           <Progress value={savedPercent} size={3} mt={6} aria-label={t('meetings.status.processing')} />
@@ -34,7 +37,7 @@ export function MeetingRow({ item, savedPercent, onOpen, onRename, onDelete }: M
       {gaps && status === 'completed' && <TactileBadge tone="warning">{t('meetings.status.incomplete')}</TactileBadge>}
       <Menu position="bottom-end">
         <Menu.Target>
-          <PhysicalButton size="sm" tone="ghost" aria-label={`${t('meetings.more')} — ${shownTitle}`}>
+          <PhysicalButton size="sm" tone="ghost" aria-label={t('meetings.more')} aria-describedby={titleId}>
             <IconDots size={16} />
           </PhysicalButton>
         </Menu.Target>
