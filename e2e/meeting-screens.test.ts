@@ -138,7 +138,7 @@ test('a polished transcript reaches whoever has left the meeting meanwhile, and 
   models.planAlways('/api/generate', { reply: '[00:01] So, we need more money.', firstTokenDelayMs: 4000 })
   await button('AI polish').click()
   await open()
-  await main.getByRole('progressbar').waitFor()
+  await button('AI is polishing transcript...').waitFor()
   await button('So, we need more money.').waitFor()
   await main.getByRole('switch').click()
   await button('Undo').click()
