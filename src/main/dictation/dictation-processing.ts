@@ -11,6 +11,8 @@ import type { SessionRun } from './session-run.ts'
 const MIN_TRANSCRIBED_BYTES = 16_000
 /** In the place of the selected text, whose own marks and words are no part of the command. */
 const SELECTED = 'x'
+/** Who selects words with keys or a double click gets a blank beside them, which stays. */
+const WITHOUT_OUTER_BLANKS = /[\S\r\n](?:.*[\S\r\n])?/s
 
 const log = getLogger('ZaredModeService')
 
@@ -176,7 +178,7 @@ async function workOnSelection(
       throw new VyraError(ErrorCode.LLMProcessingFailed, 'The model did not do what it was asked')
     }
     session.processedText = output
-    return output
+    return selection.replace(WITHOUT_OUTER_BLANKS, () => output.trim())
   } catch (thrown) {
     if (thrown instanceof RunEnded || !task.isCurrent()) throw new RunEnded()
     throw wrapError(thrown, ErrorCode.LLMProcessingFailed, 'LLM processing failed')
