@@ -70,14 +70,6 @@ export const shell = {
 const optionsOf = (values: unknown[]) => values.at(-1)
 
 export const dialog = {
-  showErrorBox(title: string, content: string): void {
-    record('dialog.showErrorBox', [title, content])
-    process.stderr.write(`${title}\n${content}\n`)
-    const options = { title, message: title, detail: content }
-    person?.()
-      .then(({ showMessage }) => showMessage(options, 0))
-      .catch(() => {})
-  },
   async showMessageBox(...values: unknown[]): Promise<Electron.MessageBoxReturnValue> {
     const options = optionsOf(values) as Electron.MessageBoxOptions
     record('dialog.showMessageBox', [options])
