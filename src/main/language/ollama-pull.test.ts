@@ -8,7 +8,7 @@ test('a download that stands still is given up, but not while the server checks 
   const line = (status: string) => `${JSON.stringify({ status, total: 100, completed: 40 })}\n`
   const server = createServer(async (_, response) => {
     response.write(line('verifying sha256 digest'))
-    await pause(600)
+    await pause(1500)
     while (!response.destroyed) {
       response.write(line('pulling layer'))
       await pause(20)
@@ -18,7 +18,7 @@ test('a download that stands still is given up, but not while the server checks 
   await pause(50)
   const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
   const told: string[] = []
-  const pull = pullOllamaModel(url, 'large', new AbortController().signal, ({ status }) => told.push(status), 300)
+  const pull = pullOllamaModel(url, 'large', new AbortController().signal, ({ status }) => told.push(status), 1000)
   await expect(pull).rejects.toMatchObject({ reason: { key: 'error.download' } })
   expect(told).toContain('pulling layer')
 })
