@@ -34,6 +34,9 @@ test('a field that nobody can read holds what was dictated last, until its user 
   service.readField.mockResolvedValue(field)
   noteWritten('See you at four.')
   expect(await before()).toBe('See you at four.')
+  // As code editors show theirs.
+  service.readField.mockResolvedValue({ isEditable: true, caretOffset: 0, prefix: '', fullText: '' })
+  expect(await before()).toBe('See you at four.')
   service.readField.mockResolvedValue({ ...field, isPassword: true })
   expect(await before()).toBe('')
   service.readField.mockResolvedValue(field)

@@ -58,7 +58,8 @@ async function readAround(): Promise<TextAround> {
   isPasswordThere = field?.isPassword ?? (await isPasswordFocused())
   if (isPasswordThere || field?.isForCodes || field?.hasSelection) return UNKNOWN
   const isReadable = field?.isEditable && field.caretOffset !== null && !field.terminalMode
-  if (!isReadable) return { before: writtenJustNow(), after: '' }
+  // Code editors may show an empty field whatever is in it.
+  if (!isReadable || field.fullText === '') return { before: writtenJustNow(), after: '' }
   return { before: field.prefix, after: field.fullText.slice(field.prefix.length) }
 }
 
