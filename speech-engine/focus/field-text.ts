@@ -19,8 +19,8 @@ interface FieldText {
   place: Place | null
 }
 
-/** Web editors name what is empty so. Firefox tells their hint as its text. */
-const SHOWS_HINT = /(?:^|[\s-])(?:blank|empty|placeholder)(?:\s|$)/
+/** Web editors name what is empty so, and some what is "not-empty". Firefox tells their hint as its text. */
+const SHOWS_HINT = /(?:^|[\s-])(?<!not-|non-)(?:blank|empty|placeholder)(?:\s|$)/
 const NO_TEXT: FieldText = { text: '', caret: null, place: null }
 
 export interface Place {

@@ -47,7 +47,7 @@ test('an editor gives its text, caret and selection, counted as this program cou
 test('a web page gives its fields, an editor of many paragraphs included, and never a password', async () => {
   const page = `<title>Fields</title><style>.hint::before { content: 'Write here'; float: left; height: 0 }</style>
     <input id=entry type=password value=secret autofocus><input id=contact type=email>
-    <div contenteditable><p>erste <em>Zeile</em> hier</p><p>zweite <b>fett</b>, <strong>auch</strong></p></div>
+    <div contenteditable class=not-empty><p>erste <em>Zeile</em> hier</p><p>zweite <b>fett</b>, <strong>auch</strong></p></div>
     <div contenteditable><p class=hint><br></p></div>`
   await desktop.openPage('Fields', page)
   const password = await reads({ isPassword: true })
