@@ -69,13 +69,18 @@ test('a suggestion goes in whole or word by word', async () => {
 test('a key, a chord, a double press and a mouse button start what they are set to', async () => {
   const { ask, engine, machine, logged, program, reads } = session
   engine({ text: 'Spoken.' })
-  await machine.fill('Notepad', '')
+  const empty = async () => {
+    await machine.fill('Notepad', '')
+    // Nobody empties a field without a key. Else the next text would follow the last one, as in editors that hide theirs.
+    await display.press('BackSpace')
+  }
+  await empty()
   // Typing with AltGr isn't dictating.
   await machine.desk.altGr(300, VK.A)
   await logged(/AltGr .*released/)
   await machine.desk.altGr(2500)
   await reads('Spoken.')
-  await machine.fill('Notepad', '')
+  await empty()
 
   pressTwice(display.name, DICTATION_KEY_CODE)
   await logged(/mode: hands-free/)
@@ -95,7 +100,7 @@ test('a key, a chord, a double press and a mouse button start what they are set 
     ['keydown', 'ctrl+shift+F8'],
     ['mousedown', '8'],
   ] as const) {
-    await machine.fill('Notepad', '')
+    await empty()
     await display.run('xdotool', down, key)
     await logged(/The recording has been played/)
     await display.run('xdotool', holds[down], key)

@@ -181,7 +181,8 @@ export function openX11Display() {
       const pixel = Buffer.alloc(4)
       pixel.writeUInt32LE((OPAQUE | Number.parseInt(colour.slice(1), 16)) >>> 0)
       xcb.changeAttributes(connection, window, BACKGROUND_ATTRIBUTE, pixel)
-      xcb.flush(connection)
+      // With its answer the display has taken the colour, and may show the window.
+      this.isThere(window)
     },
 
     get isBroken(): boolean {
