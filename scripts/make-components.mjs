@@ -30,9 +30,6 @@ const NOT_INSTALLED =
 
 /** What the build has taken into its own files. */
 const BUNDLED = 'dist/*/.vite/*license.md'
-/** Packages that only the engine needs. */
-const OF_THE_ENGINE = ['@jellybrick/dbus-next']
-
 /**
  * The fast build of Whisper. Elsewhere the engine does with the ready ones, or with what was built on Linux and copied
  * here.
@@ -68,7 +65,7 @@ export function makeComponents(system = thisSystem) {
 export function makeModules(system) {
   const sources = ['scripts/{make-components.mjs,components/*}', 'build/licences/*', BUNDLED, 'package-lock.json']
   makeIfChanged(join(root, 'dist/modules', system), sources, (folder) => {
-    const names = Object.keys(describePackage(root).dependencies).filter((name) => !OF_THE_ENGINE.includes(name))
+    const names = Object.keys(describePackage(root).dependencies)
     const packages = copyPackages(names, join(folder, 'packages'), system)
     const lists = globSync(BUNDLED, { cwd: root }).map((path) => readFileSync(join(root, path), 'utf8'))
     const bundled = lists.flatMap((list) => [...list.matchAll(/^## (\S+) - /gm)].map(([, name]) => findPackage(name)))
@@ -114,7 +111,7 @@ function makeEngine(system, folder) {
   )
   copyOwnWhisper(system, inside)
   cpSync(join(root, 'resources/whisper'), join(inside, 'resources/whisper'), { recursive: true })
-  const names = [...OF_THE_ENGINE, 'koffi', 'sherpa-onnx-node', ...whisper]
+  const names = ['@jellybrick/dbus-next', 'koffi', 'sherpa-onnx-node', ...whisper]
   layLicences(copyPackages(names, join(inside, 'node_modules'), system), join(folder, 'licences'))
   copyFileSync(findNodeLicence(), join(folder, 'licences/node.txt'))
   makeProgram({

@@ -32,6 +32,28 @@ export function make(tag: string, className: string, text = ''): HTMLElement {
   return made
 }
 
+/** A key that is taken from the program in front makes screen readers read its window anew; this comes after that. */
+const ANNOUNCE_AFTER_MS = 250
+const announced = make('p', 'announced')
+announced.ariaLive = 'assertive'
+let announceTimer = 0
+
+/**
+ * Has screen readers say it, though the window doesn't have the focus. Of several at once only the last is said, and
+ * none when that is empty.
+ */
+export function announce(...texts: (string | false | null | undefined)[]): void {
+  window.clearTimeout(announceTimer)
+  const text = texts.filter(Boolean).join(', ')
+  if (!text) return
+  announceTimer = window.setTimeout(() => {
+    // There they heed no page that is behind another program's window.
+    if (navigator.userAgent.includes('Linux')) send('popup:announce', text)
+    else announced.replaceChildren(make('span', '', text))
+  }, ANNOUNCE_AFTER_MS)
+}
+document.body.append(announced)
+
 const PANELS = '.panel, .line, #panel, #handle'
 const root = document.documentElement
 let told = ''

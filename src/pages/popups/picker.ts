@@ -1,6 +1,6 @@
 import type { PickerKey } from '../../shared/popups/payloads.ts'
 import type { PopupI18nStrings } from '../../shared/popups/texts.ts'
-import { element, make } from './page.ts'
+import { announce, element, make } from './page.ts'
 
 export interface PickerRow {
   /** The digit that chooses the row. */
@@ -25,6 +25,7 @@ const panel = element('picker')
 const list = element('list')
 let rows: PickerRow[] = []
 let selected = 0
+let inUse: string | undefined
 
 export function showRows(next: PickerRow[], { title, choose, empty }: PickerTexts, texts: Partial<PopupI18nStrings>) {
   element('title').textContent = title ?? ''
@@ -32,10 +33,12 @@ export function showRows(next: PickerRow[], { title, choose, empty }: PickerText
   element('hint-choose').textContent = choose ?? ''
   element('hint-pick').textContent = texts.hintPick ?? ''
   element('hint-close').textContent = texts.hintClose ?? ''
+  inUse = texts.commandInUse
   rows = next
   list.replaceChildren(...rows.map(drawRow))
   if (empty !== undefined) list.append(make('p', 'empty', empty))
   select(0)
+  announce(title, ...selectedWords(), empty)
 }
 
 export function fadeIn(): void {
@@ -44,13 +47,14 @@ export function fadeIn(): void {
 
 export function fadeOut(): void {
   panel.classList.remove('is-shown')
+  announce()
 }
 
 /** The keys come from the main process, because the window never has the focus. */
 export function pressKey(key: PickerKey, dismiss: () => void): void {
   if (key === 'Escape') dismiss()
-  else if (key === 'ArrowUp') select(selected - 1)
-  else if (key === 'ArrowDown') select(selected + 1)
+  else if (key === 'ArrowUp') move(-1)
+  else if (key === 'ArrowDown') move(1)
   else if (key === 'Enter') rows[selected]?.choose()
   else rows.find(({ digit }) => digit === key)?.choose()
 }
@@ -58,6 +62,16 @@ export function pressKey(key: PickerKey, dismiss: () => void): void {
 /** The digit of the row at a position from 1 on; later rows are reached with the arrows. */
 export function digitOf(position: number): string {
   return position <= 9 ? String(position) : ''
+}
+
+function move(step: number) {
+  select(selected + step)
+  announce(...selectedWords())
+}
+
+function selectedWords() {
+  const row = rows[selected]
+  return row ? [row.text, row.detail, row.end?.textContent, row.isInUse && inUse] : []
 }
 
 function select(index: number) {

@@ -17,6 +17,7 @@ export const POPUP_TEXT_KEYS = {
   commandTitle: 'popup.command.title',
   commandEmpty: 'popup.command.empty',
   commandNone: 'popup.command.none',
+  commandInUse: 'tools.commands.inUse',
   errorDefault: 'popup.error.default',
   tipPreparing: 'meetings.starting',
   tipProcessing: 'popup.tip.processing',
