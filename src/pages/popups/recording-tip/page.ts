@@ -1,6 +1,6 @@
 import type { TipState, TipStatePayload } from '../../../shared/popups/payloads.ts'
 import { formatDurationClockFromSeconds } from '../../../shared/time/duration-clock.ts'
-import { element, hear, make, send } from '../page.ts'
+import { announce, element, hear, make, send } from '../page.ts'
 import { BAR_COUNT, LOWEST_BAR, levelFrom, nextBarHeights } from './level-bars.ts'
 
 const BARS_INTERVAL_MS = 100
@@ -44,7 +44,9 @@ const ENTER: Record<TipState, (payload: TipStatePayload) => void> = {
     element('done-text').textContent = _i18n?.tipInserted ?? ''
   },
   error({ _i18n, errorMessage }) {
-    element('error-text').textContent = errorMessage || _i18n?.errorDefault || ''
+    const text = errorMessage || _i18n?.errorDefault || ''
+    element('error-text').textContent = text
+    announce(text)
   },
 }
 

@@ -1,5 +1,5 @@
 import type { PopupI18nStrings } from '../../../shared/popups/texts.ts'
-import { element, hear, send } from '../page.ts'
+import { announce, element, hear, send } from '../page.ts'
 import { Countdown } from './countdown.ts'
 
 const AUTO_HIDE_MS = 5000
@@ -44,6 +44,7 @@ hear('result:prepare', async (payload) => {
 hear('result:show', ({ autoHideMs }) => {
   isVisible = true
   panel.classList.add('is-visible')
+  announce(texts.resultTitle, text.textContent)
   countdown.start(typeof autoHideMs === 'number' ? autoHideMs : AUTO_HIDE_MS)
   // It may have come up under the resting mouse.
   if (panel.matches(':hover')) countdown.pause()
@@ -57,6 +58,7 @@ panel.addEventListener('mouseleave', () => {
 copy.addEventListener('click', () => {
   send('clipboard:copy', text.textContent ?? '')
   setCopied(true)
+  announce(texts.copied)
   copiedTimer = window.setTimeout(() => setCopied(false), COPIED_MS)
 })
 hear('result:copyFailed', () => setCopied(false))

@@ -6,7 +6,7 @@ import type {
 } from '../../../shared/popups/payloads.ts'
 import { SUGGESTIONS_SHOWN } from '../../../shared/popups/placement.ts'
 import type { PopupI18nStrings } from '../../../shared/popups/texts.ts'
-import { element, hear, hearAll, make, send } from '../page.ts'
+import { announce, element, hear, hearAll, make, send } from '../page.ts'
 
 const TICK_MS = 500
 const LEAD_CHARS = 18
@@ -25,6 +25,7 @@ let texts: Partial<PopupI18nStrings> = {}
 /** Since when the user has been waiting for the first suggestion; 0 when they aren't. */
 let waitingSince = 0
 let timer: number | undefined
+let announced = ''
 
 hear('suggestionPopup:show', (payload: SuggestionOverlayPayload) => {
   texts = payload._i18n ?? texts
@@ -56,6 +57,8 @@ function hide() {
   window.clearInterval(timer)
   waitingSince = 0
   content = NOTHING
+  announced = ''
+  announce()
   draw()
 }
 
@@ -92,8 +95,16 @@ function drawCandidates() {
   const rows = shown.map(({ text }, offset) => candidateRow(text, start + offset, start + offset === active))
   candidateArea.replaceChildren(...(correction ? [correctionRow(correction)] : []), ...rows)
   candidateArea.querySelector('.active')?.scrollIntoView({ block: 'nearest' })
+  announceOnce(correction && `${texts.suggestionCorrectionLabel} ${correction.to}`, candidates[active]?.text)
   drawProgress(start + 1, start + shown.length, count)
   drawKeyHints()
+}
+
+/** More suggestions may come while the same one is chosen. */
+function announceOnce(...words: (string | null | undefined)[]) {
+  if (announced === words.join()) return
+  announced = words.join()
+  announce(...words)
 }
 
 function row(text: string, index: number): { row: HTMLElement; text: HTMLElement } {
