@@ -78,8 +78,8 @@ export function oppositeSentences(source: string, text: string, isTranslation: b
       claims.some(
         (other) =>
           other.denies !== one.denies &&
-          isOpposite(other.sentence, sentence) &&
           isAlike(other) &&
+          isOpposite(other.sentence, sentence) &&
           (one.denies || isIn(describe(deniedIn(other.sentence)), one)),
       ) && !claims.some((other) => other.denies === one.denies && isAlike(other))
     )
