@@ -74,8 +74,9 @@ export function createShellUpdater(handlers: UpdaterHandlers): UpdaterPort | und
   updater.autoDownload = false
   updater.autoInstallOnAppQuit = true
 
-  // A proxy's password isn't known here, and without an answer the request would wait for it.
-  updater.on('login', (_proxy, answer) => answer('', ''))
+  // A proxy's password isn't known here. Without an answer the request would wait for it, and an empty one is tried 32
+  // times, which proxies take for an attack.
+  updater.on('login', (_proxy, answer) => (answer as () => void)())
   updater.on('checking-for-update', () => handlers.onChecking())
   updater.on('update-available', (info) => {
     offeredVersion = info.version
