@@ -1,5 +1,6 @@
 import { isCommandResult } from '../../shared/dictation/command-result.ts'
 import type { HistoryEntry } from '../../shared/records/types.ts'
+import { sameLetters } from '../../shared/texts/same-letters.ts'
 
 export const RECORD_MODE_FILTERS = ['all', 'dictation', 'caption', 'file', 'commandTranslate'] as const
 export type RecordModeFilter = (typeof RECORD_MODE_FILTERS)[number]
@@ -52,7 +53,7 @@ export function applyRecordsFilter(
   filter: RecordsFilter,
   hidden: ReadonlySet<string> = new Set(),
 ): HistoryEntry[] {
-  const words = filter.tag === null ? [] : filter.query.trim().toLocaleLowerCase().split(/\s+/)
+  const words = filter.tag === null ? [] : sameLetters(filter.query).split(/\s+/).filter(Boolean)
   return entries.filter(
     (entry) =>
       !hidden.has(entry.id) &&
@@ -63,9 +64,8 @@ export function applyRecordsFilter(
 }
 
 function holdsText(entry: HistoryEntry, text: string): boolean {
-  return [entry.originalText, entry.polishedText, entry.title, entry.summaryText].some((field) =>
-    field?.toLocaleLowerCase().includes(text),
-  )
+  const fields = [entry.originalText, entry.polishedText, entry.title, entry.summaryText]
+  return fields.some((field) => sameLetters(field ?? '').includes(text))
 }
 
 export interface DayGroup {

@@ -1,6 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import type { HistoryEntry, HistoryListPage } from '../../shared/records/types.ts'
-import { recordDayKind } from './records-filter.ts'
+import { applyRecordsFilter, recordDayKind } from './records-filter.ts'
 import { RecordsListStore, type RecordsPort } from './records-list-store.ts'
 
 const record = (number: number) => ({ id: `r${number}`, createdAt: number }) as HistoryEntry
@@ -104,4 +104,15 @@ test.each([
   ['2025-12-31T12:00', '2026-01-02T12:00', 'earlier'],
 ])('%s seen at %s is %s', (time, now, kind) => {
   expect(recordDayKind(Date.parse(time), Date.parse(now))).toBe(kind)
+})
+
+test.each([
+  ['ZOOMで会議', 'ｚｏｏｍ'],
+  ['カメラを買う', 'かめら'],
+  ['회의 메모'.normalize('NFD'), '회의'],
+])('the records of a tag are searched as all others: "%s" for "%s"', (originalText, query) => {
+  const entry = { ...record(1), originalText }
+  const filter = { tag: 'work', mode: 'all', favoritesOnly: false } as const
+  expect(applyRecordsFilter([entry], { ...filter, query })).toEqual([entry])
+  expect(applyRecordsFilter([entry], { ...filter, query: `${query} 없음` })).toEqual([])
 })

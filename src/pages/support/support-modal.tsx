@@ -1,6 +1,7 @@
 import { Modal, Select, Textarea, TextInput } from '@mantine/core'
 import { type FormEvent, useEffect, useState } from 'react'
 import { SERVICE_ADDRESSES } from '../../shared/settings/service-addresses.ts'
+import { sameLetters } from '../../shared/texts/same-letters.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { PlaceText, placeNamed, useSettingsPlace } from '../navigation/place-text.tsx'
 import { useI18n } from '../texts/i18n.tsx'
@@ -54,10 +55,10 @@ function Faq({ onContact }: { onContact: () => void }) {
   const { t } = useI18n()
   const settingsPlace = useSettingsPlace()
   const [search, setSearch] = useState('')
-  const query = search.trim().toLowerCase()
+  const query = sameLetters(search.trim())
   const entries = (['mic', 'gpu'] as const)
     .map((id) => ({ id, question: t(`support.faq.${id}.q`), answer: t(`support.faq.${id}.a`) }))
-    .filter(({ question, answer }) => [question, answer].some((text) => text.toLowerCase().includes(query)))
+    .filter(({ question, answer }) => [question, answer].some((text) => sameLetters(text).includes(query)))
   const places = [
     settingsPlace('audio'),
     { pattern: placeNamed(t('support.tab.contact'), 'Contact us'), open: onContact },
