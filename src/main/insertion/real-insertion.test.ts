@@ -318,14 +318,19 @@ describe('into a text field', () => {
     await holds('a book')
   })
 
-  test('pastes and copies where the only layout has no V and no C', async () => {
-    onTestFinished(async () => void (await run('setxkbmap', ['us'])))
-    await run('setxkbmap', ['ru'])
-    expect(await service.insertText('Привет,\nworld')).toMatchObject({ method: 'clipboard' })
-    await holds('Привет,\nworld')
-    await page.locator('textarea').selectText()
-    expect(await new ScreenContextService().captureSelectedText()).toBe('Привет,\nworld')
-  })
+  test.each(['ru', 'ru,us'])(
+    'pastes and copies without delay where the layout %s writes no V and no C',
+    async (layout) => {
+      onTestFinished(async () => void (await run('setxkbmap', ['us'])))
+      await run('setxkbmap', [layout])
+      const { method, durationMs } = await service.insertText('Привет,\nworld')
+      expect(method).toBe('clipboard')
+      expect(durationMs).toBeLessThan(4000)
+      await holds('Привет,\nworld')
+      await page.locator('textarea').selectText()
+      expect(await new ScreenContextService().captureSelectedText()).toBe('Привет,\nworld')
+    },
+  )
 
   test('waits for a key that goes down just before the paste, as that of the next dictation does', async () => {
     let isPressed = false

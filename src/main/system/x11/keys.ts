@@ -82,10 +82,10 @@ export function pressIdleKeyOnX11(): void {
   keyboard?.pressIdleKey()
 }
 
-/** Otherwise another shortcut pastes. */
-export function hasPasteKeyOnX11(): boolean {
+/** Whether the key that pastes writes a V in the layout in use. */
+export function isPasteKeyLatinOnX11(): boolean {
   keyboard ??= open()
-  return keyboard?.hasPasteKey() ?? true
+  return keyboard?.isPasteKeyLatin() ?? true
 }
 
 /** Whether it writes characters, or changes the typing mode, in the layout in use. */
@@ -194,7 +194,7 @@ function open() {
   return {
     isModifierDown: keys.isModifierDown,
     letUserType: holder.letGo,
-    hasPasteKey: () => readKeys()('v') !== 0,
+    isPasteKeyLatin: () => signOf(readKeys()('v'), keys.readLayout()) === KEYSYMS.v,
     handPaste(): void {
       const codeOf = readKeys()
       if (codeOf('v')) hand(codeOf('v'))

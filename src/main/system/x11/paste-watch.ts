@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { type ForeignFunctions, loadForeignFunctions } from '../foreign-functions.ts'
 import type { PasteSource } from '../synthetic-keys.ts'
 import { askX11Display } from './display.ts'
-import { hasPasteKeyOnX11 } from './keys.ts'
+import { isPasteKeyLatinOnX11 } from './keys.ts'
 
 const ALL_CLIENTS = 3
 const FROM_CLIENT = 1
@@ -68,7 +68,7 @@ export function watchX11Paste(focused: number, source: PasteSource): PasteWatch 
     return null
   }
 
-  const isFetchedTwice = hasPasteKeyOnX11()
+  const isFetchedTwice = isPasteKeyLatinOnX11()
   const noContent = [atom('TARGETS'), atom('TIMESTAMP')]
   let sentAt = Number.POSITIVE_INFINITY
   let firstAt: number | undefined
@@ -124,7 +124,7 @@ export function watchX11Paste(focused: number, source: PasteSource): PasteWatch 
         const shortest = look && fetches === 1 ? UNSEEN_QUIET_MS : QUIET_MS
         const quiet = Math.min(LONGEST_QUIET_MS, Math.max(shortest, lateness))
         // Chromium itself fetches the text at Ctrl+V, and looks again at what is there; the page, which may be busy,
-        // fetches it once more to insert it. Only its address bar does without.
+        // fetches it once more to insert it. Its address bar does without, and so does the page in a Russian layout.
         const isWhole = fetches > 1 || (fetches === 1 && !(asksOn && isFetchedTwice))
         if (isWhole && now - lastAt >= quiet) return true
         const companionQuiet = now - Math.max(startedAt, companionAt ?? now)
