@@ -13,7 +13,7 @@ function containsPattern(text: string): string {
   return `%${escapeLikePattern(text)}%`
 }
 
-/** The one "contains" match of the local data, on any of the columns; case is ignored for ASCII letters. */
+/** The one "contains" match of the local data, on any of the columns, in the usual capitals. */
 export function anyContains(text: string, columns: Column[]): SQL | undefined {
   return or(...waysToWrite(text).flatMap((written) => columns.map((column) => contains(written, column))))
 }

@@ -61,7 +61,7 @@ test('what a user types is looked for as it stands', () => {
     ㅋ: ['ㅋㅋㅋ'],
     '👍': ['ok 👍🏽'],
     ABC: ['Äpfel abc'],
-    äpfel: [],
+    äpfel: ['Äpfel abc'],
   }
   for (const [search, found] of Object.entries(cases)) {
     expect(textsOf(service.list({ search: ` ${search} ` })), search).toEqual(found)

@@ -142,7 +142,7 @@ function countRows(database: AccountDatabase, rows: SQL): number {
 }
 
 /**
- * The search tables ignore the case of all letters, the text match that of ASCII letters only. Without
+ * The search tables ignore the case of all letters, the text match all but usual capitals. Without
  * other letters that have a case, many matches can be counted without reading their texts.
  */
 function isExactInSearchTables(text: string): boolean {

@@ -77,12 +77,24 @@ test('the same hits with the search tables and without', () => {
   const indexed = queries.map((query) => search(query, 50))
   getDatabase().$client.exec('DROP TRIGGER trg_meeting_memos_fts_ai; DROP TABLE meeting_memos_fts')
   expect(queries.map((query) => search(query, 50))).toEqual(indexed)
-  expect(indexed.map(({ total }) => total)).toEqual([606, 1, 1, 1, 1, 1, 1, 1, 1, 1, 606, 600, 0, 0, 0, 1, 1])
+  expect(indexed.map(({ total }) => total)).toEqual([606, 2, 2, 1, 1, 1, 1, 1, 1, 1, 606, 600, 0, 0, 0, 1, 1])
 })
 
 test('finds a word in full width or the other kana, as input methods leave it', () => {
   addRecords('10月のAPIサーバー')
   expect(['１０月', 'ＡＰＩ', 'さーばー', '10月'].map((query) => search(query).total)).toEqual([1, 1, 1, 1])
+})
+
+test.each([
+  ['đi học', 'Đi học lúc 9 giờ.'],
+  ['chị hương', 'Gửi chị Hương.'],
+  ['hương lan', 'Gửi Hương Lan.'],
+  ['hóa đơn', 'Cho em xin HOÁ ĐƠN nhé.'],
+  ['thuý', 'Mai gặp Thúy.'],
+  ['встреча', 'Встреча в три.'],
+])('%j finds %j, whatever its capitals and where its tone stands', (query, text) => {
+  addRecords(text)
+  expect(search(query).results.map(({ excerpt }) => excerpt)).toEqual([text])
 })
 
 test('shows where a match was found, newest first', () => {
