@@ -42,6 +42,10 @@ test.each([
   ['Dans l’', 'école de Noémie.', 'école de Noémie.'],
   ['‘That’s all’', 'he said.', ' he said.'],
   ['', 'iPhone is charged.', 'iPhone is charged.'],
+  ['ขอบคุณครับ', 'เจอกันพรุ่งนี้', ' เจอกันพรุ่งนี้'],
+  ['อยู่ที่นี่', 'Excel ทุกวัน', ' Excel ทุกวัน'],
+  ['ที่ไหน?', 'ที่นี่', ' ที่นี่'],
+  ['Hẹn gặp nhé'.normalize('NFD'), 'chị Hương.', ' chị Hương.'],
 ])('after "%s" a dictated "%s" is written "%s"', (before, text, written) => {
   expect(joinedTo({ before, after: '' }, text)).toBe(written)
 })
@@ -73,6 +77,12 @@ test.each([
   ['予算会議。', '予算会議'],
 ])('in a field for a name or a search "%s" is written "%s"', (dictated, written) => {
   expect(joinedTo({ before: '', after: '', isShort: true }, dictated)).toBe(written)
+})
+
+test('within a Thai sentence only a number or a foreign word has blanks', () => {
+  const around = { before: 'ผมจะไป', after: 'พรุ่งนี้' }
+  expect(joinedTo(around, 'ตลาด')).toBe('ตลาด')
+  expect(joinedTo(around, 'Central')).toBe(' Central ')
 })
 
 test('nothing stands between a dictated text and the end of a German quotation', () => {

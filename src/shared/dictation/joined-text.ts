@@ -1,7 +1,7 @@
 import { wordList } from '../correction/word-list.ts'
 import { UNSPACED_SCRIPTS } from '../typing/text/joined-texts.ts'
 
-const ENDS_WORD = /(?:[\p{L}\p{N}%)\]”’]|\d\s?[\p{Sc}°]|\p{Extended_Pictographic}\uFE0F?)$/u
+const ENDS_WORD = /(?:[\p{L}\p{M}\p{N}%)\]”’]|\d\s?[\p{Sc}°]|\p{Extended_Pictographic}\uFE0F?)$/u
 /** "l’" and "all’" go on without a blank. A quotation may end so too: ‘that’s all’. */
 const ENDS_ELIDED = /(?<!\p{L})(?:[cdjlmnst]|\p{L}*qu|un|\p{L}*[aeu]ll)’$/iu
 const ENDS_PHRASE = /[.,!?;:…]$/u
@@ -10,6 +10,8 @@ export const ENDS_QUOTATION = /(?:„[^„“”]*“|(?<![\p{L}\p{N}.!?…])«[
 const IN_GERMAN_QUOTATION = /„[^„“”]*$/u
 const BEGINS_WORD = /^[\p{L}\p{N}\p{Sc}\p{Extended_Pictographic}"'(“‘„«¿¡§#]/u
 const UNSPACED = new RegExp(`[${UNSPACED_SCRIPTS}]`, 'u')
+/** These have blanks between their sentences, and around numbers and foreign words. */
+const SPACED_SENTENCES = /[\p{Script=Thai}\p{Script=Lao}\p{Script=Khmer}\p{Script=Myanmar}]/u
 /** Of the word before. "이" and "가" are missing: they begin sentences as well. */
 const KOREAN_ENDING =
   /^(?:[은는을를에의와과도만로께]|으로|에서|에게|한테|께서|부터|까지|마다|처럼|보다|하고|이?랑|이?라고|입니다|이에요|예요|합니다|했습니다|해요|했어요)(?!\p{sc=Hangul})/u
@@ -24,7 +26,7 @@ const SMALL_WORD = /^(\p{Ll}[\p{L}-]*)\.$/u
 /** "Sehr geehrte Frau Dr. Schäfer,": a German letter goes on small in the next line. */
 const GERMAN_GREETING = /(?:^|\n)[^\S\n]*(?:sehr geehrte|liebe|hallo|guten (?:tag|morgen|abend))[^\n!?]*,\s*\n\s*$/iu
 
-const AMID_SENTENCE = /(?:[\p{L}\p{N},;]|\p{L}['’])[^\S\n]*$/u
+const AMID_SENTENCE = /(?:[\p{L}\p{M}\p{N},;]|\p{L}['’])[^\S\n]*$/u
 /** Recognisers begin everything with a capital. These are neither names nor nouns, nor "Sie" or "Вы" to somebody. */
 const ALWAYS_SMALL = wordList(
   `and but or because that which who when while where if than then to of from with for about until we you he she they
@@ -76,7 +78,8 @@ export function joinedTo({ before, after, isShort }: TextAround, dictated: strin
     if (GOES_ON.test(after)) text = text.replace(FULL_STOP, '')
     if (AMID_SENTENCE.test(before) || GERMAN_GREETING.test(before)) text = asAmidSentence(text)
   }
-  return `${blankBetween(before, text)}${text}${blankBetween(before + text, after)}`
+  const isWithinSentence = SPACED_SENTENCES.test(after.slice(0, 1))
+  return `${blankBetween(before, text, isWithinSentence)}${text}${blankBetween(before + text, after, isWithinSentence)}`
 }
 
 function asAmidSentence(text: string): string {
@@ -89,10 +92,14 @@ function asAmidSentence(text: string): string {
   })
 }
 
-function blankBetween(left: string, right: string): string {
+function blankBetween(left: string, right: string, isWithinSentence: boolean): string {
   const begins = BEGINS_WORD.test(right) && !(right.startsWith('“') && IN_GERMAN_QUOTATION.test(left))
   const isElided = ENDS_ELIDED.test(left) && !left.includes('‘')
   const isApart = !begins || isElided || ![ENDS_PHRASE, ENDS_WORD, ENDS_QUOTATION].some((end) => end.test(left))
-  const neighbours = left.slice(-1) + right.slice(0, 1)
-  return isApart || UNSPACED.test(neighbours) || KOREAN_ENDING.test(right) ? '' : ' '
+  const neighbours = [left.slice(-1), right.slice(0, 1)]
+  const mayBeSpaced = neighbours.some((each) => SPACED_SENTENCES.test(each))
+  const isOneWord = mayBeSpaced
+    ? isWithinSentence && neighbours.every((each) => SPACED_SENTENCES.test(each))
+    : neighbours.some((each) => UNSPACED.test(each))
+  return isApart || isOneWord || KOREAN_ENDING.test(right) ? '' : ' '
 }
