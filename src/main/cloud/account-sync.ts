@@ -67,7 +67,7 @@ export class AccountSync {
       flushDelayMs: DEBOUNCE_MS,
       pullDelayMs: DEBOUNCE_MS,
       heartbeatMs: HEARTBEAT_MS,
-      run: (kind) => void this.run(kind).catch(ignoreFailure),
+      run: (kind) => this.run(kind).catch(ignoreFailure),
       onHeartbeat: () => {
         void this.#feed.ensureJoined()
         catchUp()

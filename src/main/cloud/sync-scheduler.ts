@@ -3,7 +3,7 @@ interface SchedulerOptions {
   flushDelayMs: number
   pullDelayMs: number
   heartbeatMs: number
-  run(kind: 'flush' | 'pull'): void
+  run(kind: 'flush' | 'pull'): Promise<unknown>
   onHeartbeat(): void
 }
 
@@ -13,6 +13,7 @@ type Timer = ReturnType<typeof setTimeout>
 export class SyncScheduler {
   readonly #options: SchedulerOptions
   readonly #pending = new Map<'flush' | 'pull', Timer>()
+  readonly #lastRuns = new Map<'flush' | 'pull', Promise<unknown>>()
   #heartbeat: Timer | undefined
 
   constructor(options: SchedulerOptions) {
@@ -39,13 +40,19 @@ export class SyncScheduler {
     this.#pending.clear()
   }
 
-  /** The first request fixes the time; those that follow it are part of the same run. */
+  /**
+   * The first request fixes the time; those that follow it are part of the same run. So are all that come while the run
+   * before is not over, which may wait for minutes behind the first upload of years of records.
+   */
   #schedule(kind: 'flush' | 'pull', delayMs: number): void {
     if (this.#pending.has(kind)) return
-    const start = () => {
+    const start = async () => {
+      await this.#lastRuns.get(kind)
+      if (this.#pending.get(kind) !== timer) return
       this.#pending.delete(kind)
-      this.#options.run(kind)
+      this.#lastRuns.set(kind, this.#options.run(kind))
     }
-    this.#pending.set(kind, setTimeout(start, delayMs).unref())
+    const timer = setTimeout(start, delayMs).unref()
+    this.#pending.set(kind, timer)
   }
 }
