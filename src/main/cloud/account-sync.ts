@@ -45,6 +45,7 @@ export class AccountSync {
   readonly #feed: RealtimeFeed
   #runs = 0
   #isStopped = false
+  #hasBegun = false
   /** Until rows from before the sign-in are all there, a run would take the missing ones for deleted or sent. */
   readonly #beginning = Promise.withResolvers<void>()
   /** Until the first check-in after a sign-in has worked, a missing device row means nothing. */
@@ -81,7 +82,7 @@ export class AccountSync {
   }
 
   get isSyncing(): boolean {
-    return this.#runs > 0
+    return !this.#hasBegun || this.#runs > 0
   }
 
   getStatus(): SyncEngineStatus {
@@ -89,6 +90,7 @@ export class AccountSync {
   }
 
   start(reason: string): void {
+    this.#hasBegun = true
     this.#beginning.resolve()
     if (this.#isNewHere) deleteSyncState(DEVICE_STATE_KEY)
     void this.#feed.start()

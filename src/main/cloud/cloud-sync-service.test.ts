@@ -134,17 +134,21 @@ test('an account takes what was made before, and no other account ever gets it',
   await vi.waitFor(async () => expect(await onServer()).toContainEqual({ email: 'ann@example.com', text: 'after Ann' }))
 })
 
-test('nothing is compared with the server while rows from before the sign-in are still being copied', async () => {
+test('while rows from before the sign-in are copied, nothing is compared with the server and a sign-out waits for none', async () => {
   await start()
   getDatabase().$client.exec(`INSERT INTO history (id, original_text, duration, created_at, updated_at)
     WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 5000)
     SELECT i, 'the record with the number ' || i * 7919, 1, 1, 1 FROM n`)
-  let pulled: Promise<unknown> | undefined
-  service.once('auth-changed', () => {
-    pulled = service.pullAll()
-  })
+  const copied = () => getDatabase().$client.prepare('SELECT count(*) FROM history').pluck().get() as number
   await signIn('ann@example.com')
-  expect(backend.requests.filter(({ path }) => path.startsWith('/rest/'))).toEqual([])
+  expect(service.getState().syncing).toBe(true)
+  await service.signOut()
+  await signIn('ann@example.com')
+  expect(copied()).toBeLessThan(5000)
+  backend.requests.length = 0
+  const pulled = service.pullAll()
+  while (copied() < 5000) await nextTurn()
+  expect(backend.requests).toEqual([])
   await pulled
 })
 

@@ -226,8 +226,10 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     this.#trouble = null
     this.#database.offlineUserId = null
     this.emit('auth-changed', { user })
-    await this.#database.importLocalRows(tag)
-    account.sync.start(tag)
+    // Years of rows take minutes, for which nobody waits who signs out again or starts the program.
+    void this.#database.importLocalRows(tag).then(() => {
+      if (this.#account === account) account.sync.start(tag)
+    })
   }
 
   #createSync(connection: AccountConnection, cause: Cause): AccountSync {

@@ -70,7 +70,7 @@ interface StatusRowProps {
 
 function StatusRow({ state, isSyncing, onSync }: StatusRowProps) {
   const { t, formatDate } = useI18n()
-  const { lastSyncAt, pendingChanges, failedChanges } = state
+  const { syncing, lastSyncAt, pendingChanges, failedChanges } = state
   const time = lastSyncAt ? formatDate(lastSyncAt, { dateStyle: 'medium', timeStyle: 'short' }) : t('cloudSync.never')
   return (
     <SettingRow
@@ -85,7 +85,8 @@ function StatusRow({ state, isSyncing, onSync }: StatusRowProps) {
       {pendingChanges > 0 && (
         <SettingNote tone="warning">{t('cloudSync.pending', { count: pendingChanges })}</SettingNote>
       )}
-      {pendingChanges + failedChanges === 0 && <SettingNote>{t('cloudSync.upToDate')}</SettingNote>}
+      {/* After a sign-in, what was made before is still being looked through. */}
+      {!syncing && pendingChanges + failedChanges === 0 && <SettingNote>{t('cloudSync.upToDate')}</SettingNote>}
       {failedChanges > 0 && <SettingNote tone="danger">{t('cloudSync.failed', { count: failedChanges })}</SettingNote>}
     </SettingRow>
   )
