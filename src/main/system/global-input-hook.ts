@@ -42,6 +42,10 @@ let macButtons = new MacButtons()
 let references = 0
 let running = false
 let stopHearing = () => {}
+let isHearing = false
+const hearingListeners = new Listeners<void>((thrown) =>
+  log.error(`Keys that are held stay unheard: ${causeOf(thrown)}`),
+)
 let isPrepared = false
 let hasAskedForAccess = false
 let lastKeyAt: number | undefined
@@ -55,6 +59,13 @@ export function onGlobalInput<Name extends HookEventName>(
   listener: (event: HookEvents[Name]) => void,
 ): () => void {
   return listeners[name].add(listener)
+}
+
+/** Tells, maybe more than once, that no release is missed any more. What is held by then was pressed unheard. */
+export function onHookHears(listener: () => void): () => void {
+  const stop = hearingListeners.add(listener)
+  if (isHearing) hearingListeners.tell()
+  return stop
 }
 
 /** By `performance.now()`: when the last key went down or up that the hook has told of, which may be long ago. */
@@ -111,8 +122,14 @@ export function tryAcquireGlobalInputHook(): () => void {
 function startHook(): void {
   assertHookCanStart()
   if (!isPrepared) prepare()
-  stopHearing = hearDesktop(tellOfInput, () => {
+  const onStart = () => {
+    log.info('uiohook started (global input hook active)')
+    isHearing = true
+    hearingListeners.tell()
+  }
+  stopHearing = hearDesktop(tellOfInput, onStart, () => {
     log.warn('The hook has ended by itself')
+    isHearing = false
     letGo()
     startAgain()
   })
@@ -131,6 +148,7 @@ function startAgain(): void {
 
 function stopHook(): void {
   running = false
+  isHearing = false
   stopHearing()
   log.info('uiohook stopped (no consumer left)')
 }
