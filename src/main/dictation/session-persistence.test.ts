@@ -5,6 +5,7 @@ import { createFsRecordingStore } from '../audio/recording-store.ts'
 import { getDatabase } from '../data/database.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getHistoryService } from '../records/history-service.ts'
+import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 import { keepInterruptedDictations, notingRecordings } from './interrupted-dictations.ts'
 import { keepFailedDictation, persistCompletedZaredSessionSafe } from './session-persistence.ts'
 import { isPasswordFocused } from './text-around-caret.ts'
@@ -29,7 +30,10 @@ test('what was dictated into a password field leaves neither a record nor its so
   expect(await complete('letter', true)).toEqual({ isRecorded: true, hasSound: true })
 })
 
-test('a dictation that a full disk keeps out of the records is there when it has room again', async () => {
+test.each([
+  ['soon', () => vi.advanceTimersByTime(60_000)],
+  ['also if the program ends first', () => getShutdownRegistry().disposeAll(1000)],
+])('a dictation that a full disk keeps out of the records is there when it has room again, %s', async (_, pass) => {
   vi.useFakeTimers({ toFake: ['setInterval'] })
   vi.mocked(isPasswordFocused).mockResolvedValue(false)
   const { $client } = getDatabase()
@@ -43,6 +47,6 @@ test('a dictation that a full disk keeps out of the records is there when it has
   expect(report.mock.lastCall?.[0].reason).toEqual({ key: 'error.recordWaits' })
   expect(getHistoryService().getAll().total).toBe(0)
   $client.pragma('max_page_count = 1000000')
-  vi.advanceTimersByTime(60_000)
+  await pass()
   expect(getHistoryService().getAll().total).toBe(1)
 })

@@ -3,6 +3,7 @@ import type { HistoryEntry } from '../../shared/records/types.ts'
 import { currentAccountScope } from '../data/account-scope.ts'
 import { RefusedWrites } from '../data/refused-writes.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 
 let refused: RefusedWrites | undefined
 
@@ -16,7 +17,7 @@ export function recordNowOrLater(sessionId: string, record: (createdAt: number) 
     return record(now)
   } catch (thrown) {
     const scope = currentAccountScope()
-    refused ??= new RefusedWrites()
+    refused ??= openRefused()
     refused.add(sessionId, () => {
       if (currentAccountScope() !== scope) return false
       record(now)
@@ -25,4 +26,11 @@ export function recordNowOrLater(sessionId: string, record: (createdAt: number) 
     })
     throw wrapError(thrown, ErrorCode.DBWriteFailed, 'Failed to save history').because('error.recordWaits')
   }
+}
+
+function openRefused(): RefusedWrites {
+  const writes = new RefusedWrites()
+  // There may be room again, and no time for the next try.
+  getShutdownRegistry().register({ name: 'held-records', dispose: () => writes.retry() })
+  return writes
 }
