@@ -40,7 +40,7 @@ const IDIOM = anyOf(
 )
 /** May say the same without denying it: "closed" for "not open". */
 const OPPOSITE = anyOf(
-  String.raw`(?:no[rt]?|none|neither|without|only|except|unless|must|stop|off|out|false|wrong|empty|full|block\p{L}*|hardly|barely|few|i(?:n(?:val|corr|comp|act|vis|suf|cap|conn|util|trouv|disp|exist)|mp(?:oss|erf|rop)|rr(?:eg|el|[eé]v)|ll(?:[eé]g|is))\p{L}*|un\p{L}{3,}|dis\p{L}{3,}|non\p{L}*|fail\p{L}*|den(?:y|ied)|refus\p{L}*|drop\p{L}*|omit\p{L}*|independent\p{L}*|optional\p{L}*|otherwise|reject\p{L}*|declin\p{L}*|forbid\p{L}*|violat\p{L}*|doubt|lack\p{L}*|miss\p{L}*|exclu\p{L}*|instead|avoid\p{L}*|prevent\p{L}*|los[est]\p{L}*|skip\p{L}*|free|still|leave|left|away|stay\p{L}*|quiet\p{L}*|cheap\p{L}*|near\p{L}*|late|early|quick\p{L}*|soon|take (?:your|it)|keep\p{L}*|same|too|closed?|cancel\p{L}*|broken?|busy|sick|gone|after|later|fine|against|punctual|on time|\p{L}+less)(?!\p{L})`,
+  String.raw`(?:no[rt]?|none|neither|without|only|except|unless|must|stop|off|out|false|wrong|empty|full|block\p{L}*|hardly|barely|few|short|i(?:n(?:val|corr|comp|act|vis|suf|cap|conn|util|trouv|disp|exist)|mp(?:oss|erf|rop)|rr(?:eg|el|[eé]v)|ll(?:[eé]g|is))\p{L}*|un\p{L}{3,}|dis\p{L}{3,}|non\p{L}*|fail\p{L}*|den(?:y|ied)|refus\p{L}*|drop\p{L}*|omit\p{L}*|independent\p{L}*|optional\p{L}*|otherwise|reject\p{L}*|declin\p{L}*|forbid\p{L}*|violat\p{L}*|doubt|lack\p{L}*|miss\p{L}*|exclu\p{L}*|instead|avoid\p{L}*|prevent\p{L}*|los[est]\p{L}*|skip\p{L}*|free|still|leave|left|away|stay\p{L}*|quiet\p{L}*|cheap\p{L}*|near\p{L}*|late|early|quick\p{L}*|soon|take (?:your|it)|keep\p{L}*|same|too|closed?|cancel\p{L}*|broken?|busy|sick|gone|after|later|fine|against|punctual|on time|\p{L}+less)(?!\p{L})`,
   String.raw`(?:ohne|nein|nur|erst|weder|noch|kaum|un\p{L}{3,}|fehl\p{L}*|verboten|untersagt|statt|außer|aus|leer|falsch|ver(?:hinder|lier|lor|meid|biet|pass)\p{L}*|gleich\p{L}*|identisch\p{L}*|bleib\p{L}*|belassen|zu|frei|geschlossen|schlecht|krank|kaputt|weg|\p{L}+los|gut|günstig|(?:ab|aus)ge\p{L}+|dagegen|pünktlich)(?!\p{L})`,
   String.raw`(?:ne|non|ni|sans|sauf|échou\p{L}*|échec|mal\p{L}*|manqu\p{L}*|absen\p{L}*|perd\p{L}*|même|seul\p{L}*|interdi\p{L}*|refus\p{L}*|hors|vide|éviter?|trop|bon|fermée?s?|annul\p{L}*|panne)(?!\p{L})|n['’]`,
   String.raw`(?:sin|ni|ningun\p{L}*|ningún|nada|tampoco|sol[oa]|sólo|error|falt\p{L}*|mism\p{L}*|prohib\p{L}*|rechaz\p{L}*|fuera|vací\p{L}*|evit\p{L}*|des\p{L}{4,}|demasiado|cerrad\p{L}*|bien)(?!\p{L})`,
@@ -96,7 +96,7 @@ function isOpposite(one: string, other: string): boolean {
     return false
   if (!isKnown(one) || !isKnown(other)) return false
   const denies = (text: string) => DENIAL.test(text) && !IDIOM.test(text)
-  const [first, second] = [one, other].map(withoutPortugueseNo) as [string, string]
+  const [first, second] = [one, other].map(withoutOtherNo) as [string, string]
   const [denied, plain] = denies(first) ? [first, second] : [second, first]
   return denies(denied) && !DENIAL.test(plain) && !OPPOSITE.test(plain)
 }
@@ -104,9 +104,9 @@ function isOpposite(one: string, other: string): boolean {
 /** In any other language a sentence denies unseen. */
 const isKnown = (text: string) => !/^(?:it|undefined)$/.test(String(knownLanguageOf(text)))
 
-/** "No" is "in the". */
-const withoutPortugueseNo = (text: string) =>
-  knownLanguageOf(text) === 'pt' ? text.replace(/(?<!\p{L})nos?(?!\p{L})/giu, '') : text
+/** "No. 5" is a number, and the Portuguese "no" is "in the". */
+const withoutOtherNo = (text: string) =>
+  text.replace(knownLanguageOf(text) === 'pt' ? /(?<!\p{L})nos?(?!\p{L})/giu : /(?<!\p{L})no\. ?(?=\d)/giu, '')
 
 const ASKS = /[?？]|か。/
 /** "Ob er kommt oder nicht" */

@@ -8,9 +8,9 @@ import { getWordSegmenter } from '../typing/text/lexical-words.ts'
 const WORDS: Record<number, string> = {
   0: 'null zero cero ноль ноля ศูนย์',
   1: 'ein eine einen einem einer eins erste ersten erster un une premier premiere uno una primero primer um uma primeiro unu один одна одно одного หนึ่ง เอ็ด',
-  2: 'zwei zwo deux dos dois duas due doi doua два две двух двое zweit สอง ยี่',
-  3: 'drei trois tres tre trei три трех трое dritt สาม',
-  4: 'vier quatre cuatro quatro quattro patru четыре четырех четверо viert สี่',
+  2: 'zwei zwo deux dos dois duas due doi doua два две двух двум двумя двое zweit สอง ยี่',
+  3: 'drei trois tres tre trei три трех трем тремя трое dritt สาม',
+  4: 'vier quatre cuatro quatro quattro patru четыре четырех четырем четырьмя четверо viert สี่',
   5: 'funf cinq cinco cinque cinci пять пяти ห้า',
   6: 'sechs six seis sei sase шесть шести หก',
   7: 'sieben sept siete sete sette sapte семь семи เจ็ด',
@@ -34,7 +34,7 @@ const WORDS: Record<number, string> = {
   70: 'siebzig septante setenta settanta settant saptezeci семьдесят семидесяти',
   80: 'achtzig octante huitante ochenta oitenta ottanta ottant optzeci восемьдесят восьмидесяти',
   90: 'neunzig nonante noventa novanta novant nouazeci девяносто девяноста',
-  100: 'hundert cent cents cien ciento cientos cientas cento centos centas cem suta sute сто ста сот ร้อย',
+  100: 'hundert cent cents cien ciento cientos cientas cento centos centas cem suta sute сто ста сот стам стами ร้อย',
   200: 'duzentos duzentas двести двухсот',
   300: 'trezentos trezentas',
   500: 'quinientos quinientas quinhentos quinhentas',
@@ -95,6 +95,8 @@ function partsOf(word: string, language: string | undefined): Word[] {
   if (language === 'vi') return [VIETNAMESE.get(word)].filter((found) => found !== undefined)
   if ((language && ORDINARY[word] === language) || word === 'très') return []
   const plain = word.normalize('NFD').replace(/[\u0300-\u036f]/g, '')
+  // Only within a word it multiplies: "916 123" is said "девятьсот шестнадцать сто двадцать три".
+  if (/^ст[оа]$/.test(plain)) return [{ value: 100, isScale: false, room: 100 }]
   for (const name of [plain, ...cardinalsOf(plain)]) {
     const joined = name.replace(ONES_FIRST, '$2$1').replace(/(?<=hundert|tausend)und/g, '')
     if (!IS_MADE_OF_THEM.test(joined)) continue
@@ -104,10 +106,13 @@ function partsOf(word: string, language: string | undefined): Word[] {
   return []
 }
 
-/** "Drei" for "dritten", "trois" for "troisième", and "пять" for "пятого". "Seite" has nothing to do with the Italian "sei". */
+/**
+ * "Drei" for "dritten", "trois" for "troisième", and "пять" for "пятого". "Seite" has nothing to do with the Italian "sei",
+ * nor "семья", a family, with "семь".
+ */
 function cardinalsOf(word: string): string[] {
   const [, german, french, russian] =
-    /^(?:(?!(?:sei|tre|dreis)te)(\p{L}{2,}?)s?te[mnrs]?|(\p{L}{2,}?)i?eme|(\p{L}{3,}?)(?:ь?[ыиоя]и|ь?[ео](?:го|му|и|е)|ь?[ыоие]м|ь?[уюая][юя]|ь[еяю]|[ыи]е|[ыи]х))$/u.exec(
+    /^(?:(?!(?:sei|tre|dreis)te)(\p{L}{2,}?)s?te[mnrs]?|(\p{L}{2,}?)i?eme|(?!семь[еюя]|стоим)(\p{L}{3,}?)(?:ь?[ыиоя]и|ь?[ео](?:го|му|и|е)|ь?[ыоие]м|ь?[уюая][юя]|ь[еяю]|[ыи]е|[ыи]х))$/u.exec(
       word,
     ) ?? []
   const stem = german ?? french ?? russian
@@ -129,7 +134,7 @@ const ORDINALS: Record<string, string> = {
 }
 
 const belongsTo = (last: Word | undefined, next: Word) =>
-  last !== undefined && (next.isScale ? last.value !== next.value : next.value < last.room)
+  last !== undefined && next.value > 0 && (next.isScale ? last.value !== next.value : next.value < last.room)
 
 const BETWEEN = /^(?:[\s-]|et|y|e|și|lẻ|linh)+$/u
 
@@ -219,10 +224,16 @@ function wordsOf(text: string): string[] {
 function withOneMeaning(text: string): string {
   return (
     text
+      .replace(/(?<=\d) ?(mio|mln|млн|mrd|mld|млрд|тыс)(?!\p{L})\.?/gu, (_, scale: string) => ` ${SHORT_SCALES[scale]}`)
+      .replace(CENTURY, fromRoman)
       .replace(/quatre[- ]vingts?/g, 'octante')
       .replace(/anderthalb|полтор[аы]/g, '1 komma fünf')
       .replace(/(?<=\p{L})einhalb/gu, ' komma fünf')
+      .replace(/(?<=\p{L}) с половиной(?!\p{L})/gu, ' запятая пять')
+      .replace(/(?<!\p{L})цел(?:ая|ых) (?:и )?(\p{L}+) десят(?:ая|ых)(?!\p{L})/gu, 'запятая $1')
+      .replace(/(?<!\p{L})час(?= (?:дня|ночи)(?!\p{L}))/gu, '1 час')
       .replace(HALF_AN_HOUR_BEFORE, 'половина ')
+      .replace(MINUTES_OF_HOUR, ' после')
       // Twenty only in "vent'anni".
       .replace(/(?<!\p{L})vent(?![\p{L}'’])/gu, 'wind')
       .replace(/\b(?:eins?|une?|una?|uma?|один)(?= (?:komma|virgule|coma|v[ií]rgula) )/g, '1')
@@ -236,15 +247,38 @@ function withOneMeaning(text: string): string {
   )
 }
 
+/** "XXIe siècle", "siglo XXI", "XXI век" */
+const CENTURY = /(?<=(?:siglo|século|secolo) )[xvi]+(?!\p{L})|\b[xvi]+(?=(?:e|ème)? siècle| (?:век|столети))/gu
+const ONES = ['', 'i', 'ii', 'iii', 'iv', 'v', 'vi', 'vii', 'viii', 'ix']
+function fromRoman(number: string): string {
+  const [, tens = '', ones = ''] = /^(x*)(ix|[vi]*)$/.exec(number) ?? []
+  return String(tens.length * 10 + ONES.indexOf(ones))
+}
+
+/** "1,5 млн", "2 Mio." */
+const SHORT_SCALES: Record<string, string> = {
+  ...{ mio: 'million', mln: 'million', млн: 'million', mrd: 'milliard', mld: 'milliard', млрд: 'milliard' },
+  тыс: 'tausend',
+}
+
+const HOUR_BEGUN =
+  '(?=(?:перв|втор|трет|четв|пят|шест|седьм|восьм|девят|десят|одиннадцат|двенадцат)\\p{L}+го(?!\\p{L}))'
 /** "Полвосьмого" */
-const HALF_AN_HOUR_BEFORE =
-  /(?<!\p{L})пол(?=(?:перв|втор|трет|четв|пят|шест|седьм|восьм|девят|десят|одиннадцат|двенадцат)\p{L}+го(?!\p{L}))/gu
+const HALF_AN_HOUR_BEFORE = new RegExp(`(?<!\\p{L})пол${HOUR_BEGUN}`, 'gu')
+/** "Пять минут шестого" is 5:05. */
+const MINUTES_OF_HOUR = new RegExp(` минуты?(?= ${HOUR_BEGUN})`, 'gu')
+/** Times that nobody says so of 24 hours: "в половине третьего", "без четверти пять". */
+export const RUSSIAN_TIME = new RegExp(
+  `(?<!\\p{L})(?:пол|(?:половин[аеу]|четверть|минуты?) )${HOUR_BEGUN}|(?<!\\p{L})без (?:четверти|пяти|десяти|двадцати) `,
+  'iu',
+)
 const HALF_PAST =
   /(?<=\d) ?(?:heures?|giờ|โมง|ทุ่ม|ore)? ?(?:et demie|y media|e meia|e mezza|și jumătate|rưỡi|ครึ่ง)(?!\p{L})/gu
 const QUARTER_PAST = /(?<=\d) ?(?:heures?|ore)? ?(?:et quart|y cuarto|e un quarto|și un sfert)(?!\p{L})/gu
 
 /** "Neuf heures moins vingt", "las diez menos cuarto" and "chín giờ kém mười" */
 const HOUR_LESS = /(\d+) (?:heures? |giờ )?(?:moins|menos|kém) (?:le |un )?(quart|cuarto|\d+)/g
+const RUSSIAN_PAST = /(\d+) после +(\d+|; 一 ;)/g
 /** "Dez para as sete", "без четверти девять" */
 const [PORTUGUESE_LESS, RUSSIAN_LESS] = [
   /(quinze|\d+) (?:minutos )?(?:para as?|pr[ao]s?) (\d+)/g,
@@ -266,8 +300,9 @@ function withTimes(text: string): string {
     .replace(RUSSIAN_LESS, (words, less, hour) => timeBefore(words, hour, less))
     .replace(HALF_PAST, ' 30')
     .replace(QUARTER_PAST, ' 15')
+    .replace(RUSSIAN_PAST, (_, minutes, hour) => ` ${(Number(hour) + 11) % 12 || 12} ${minutes.padStart(2, '0')}`)
     .replace(
-      /(половин|четверт)\p{L} (\d+)/gu,
+      /(половин|четверт)\p{L} +(\d+|; 一 ;)/gu,
       (_, part, hour) => `${(Number(hour) + 11) % 12 || 12} ${part === 'половин' ? 30 : 15}`,
     )
 }

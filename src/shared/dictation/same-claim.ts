@@ -1,6 +1,6 @@
 import { textLanguageOf } from '../language/text-language.ts'
 import { detectSentenceRegister } from '../typing/text/writing-context.ts'
-import { replaceGermanTimes, withPlainSigns } from './number-words.ts'
+import { RUSSIAN_TIME, replaceGermanTimes, withPlainSigns } from './number-words.ts'
 import { latinWords, lettersOf, unitsOf } from './same-words.ts'
 import { numbersIn, numbersMissing, repeatedNumbers } from './spoken-numbers.ts'
 import { monthsIn, NAMES_PART } from './unsaid-numbers.ts'
@@ -35,12 +35,12 @@ function withGermanTimes(said: string, text: string): string {
 
 const HALVES_OF_DAY = [
   /\d\s?a\.?m\b|\b(?:a\.?m|morning|morgens|vormittags?|matin)\b|(?<!a)manhã|утра|오전|아침|午前|上午|早上|朝|ตอนเช้า|sáng/iu,
-  /\d\s?p\.?m\b|\b(?:p\.?m|afternoon|evening|night|noon|tonight|(?:nachmittag|abend)s?|soir|tarde|noche|noite)\b|après-midi|вечера|오후|저녁|밤|午後|下午|晚上|夜|บ่าย|เย็น|chiều|tối/iu,
+  /\d\s?p\.?m\b|\b(?:p\.?m|afternoon|evening|night|noon|tonight|(?:nachmittag|abend)s?|soir|tarde|noche|noite)\b|après-midi|вечера|(?<!\p{L})(?:(?:в|к|до|с|на) (?:[\p{L}\d]+ ){1,2}дня|(?:десят|одиннадцат|1[01])\p{L}*(?: час\p{L}*)? ночи)(?!\p{L})|오후|저녁|밤|午後|下午|晚上|夜|บ่าย|เย็น|chiều|tối/iu,
 ] as const
 
 /** "Um acht Uhr abends" may be written as "um 20 Uhr", "kilo y medio" as "1,5 kg", and "a quarter cup" as "1/4 cup". */
 function withNumbersAsSaid(said: string, numbers: ReturnType<typeof numbersIn>, text: string): string {
-  const isAfternoon = HALVES_OF_DAY[1].test(said)
+  const isAfternoon = HALVES_OF_DAY[1].test(said) || RUSSIAN_TIME.test(said)
   const known = new Set(numbers.flatMap(({ digits, pieces }) => [digits, ...pieces]))
   const inPlace = (number: string, whole: string, half?: string) => {
     if (known.has(number.replace(',', '.'))) return number
@@ -51,7 +51,10 @@ function withNumbersAsSaid(said: string, numbers: ReturnType<typeof numbersIn>, 
     .replace(/(?<![\d/])([1-3])\/([234])(?![\d/])/g, (words, part, of) =>
       PARTS[of]?.test(said) ? `${part}⁄${of}` : words,
     )
-    .replace(/(?<![\d.,:⁄])(\d+)([.,]5)?(?![\d⁄]| \d⁄|[.,]\d{3})/g, inPlace)
+    .replace(
+      /(?<![\d.,:⁄])(\d+)([.,]5)?(?![\d⁄]| \d⁄|[.,]\d{3}|[.,]?\d* ?(?:mi[ol]|mrd|mld|м(?:лн|лрд|илл)))/gi,
+      inPlace,
+    )
 }
 
 const PARTS: Record<string, RegExp> = {
@@ -147,7 +150,7 @@ const OPPOSITES = [
   /\boutside\b/,
   /\binside\b/,
   /\btwice\b/,
-  /\bminus\b|(?<!\S)[-−]\d|\d[-−](?![\p{L}\d]|\s(?:bis|und|oder|to|and|or)\s\d)|영하|마이너스/u,
+  /\bminus\b|(?<!\p{L})минус(?!\p{L})|(?<!\S)[-−]\d|\d[-−](?![\p{L}\d]|\s(?:bis|und|oder|to|and|or)\s\d)|영하|마이너스/u,
   /식전/,
   /식후/,
   /已经|已經/,
@@ -186,7 +189,7 @@ const NEGATION = new RegExp(
   [
     String.raw`(?<!\p{L})(?:not|never|none|nobody|nothing|nowhere|neither|without|cannot|out of|unable|impossible|un(?:important|necessary|likely|clear|happy|known|available)|ain|(?:do|does|did|is|are|was|were|has|have|had|ca|wo|could|would|should|must|need)n['’]?t)(?!\p{L})`,
     String.raw`(?<!\b(?:yeah|oh)\s)(?<!\p{L})no(?=\s\p{L})(?!\s(?:i|i['’]m|we|you|that|that['’]s|it|it['’]s|he|she|they|the|this|thanks?|problem|worries|wait|sorry|but|and|no)(?!\p{L}))`,
-    String.raw`(?<!\p{L})(?:nichts?|kein\p{L}*|nie|niemand|ohne|pas|jamais|rien|aucune?|n[aã]o|nunca|nada|nadie|ninguém|sin|sans|non|niente|nessuno|senza|sem|jamás|не|нет|ни\p{L}*|без|không(?!(?: (?:không|một|hai|ba|bốn|năm|sáu|bảy|tám|chín)){2})|chưa|chẳng|đừng)(?!\p{L})`,
+    String.raw`(?<!\p{L})(?:nichts?|kein\p{L}*|nie|niemand|ohne|pas|jamais|rien|aucune?|n[aã]o|nunca|nada|nadie|ninguém|sin|sans|non|niente|nessuno|senza|sem|jamás|не|нету?|ни\p{L}*|без(?!\s(?:четверти|пяти|десяти|пятнадцати|двадцати|\d)(?!\p{L}))|không(?!(?: (?:không|một|hai|ba|bốn|năm|sáu|bảy|tám|chín)){2})|chưa|chẳng|đừng)(?!\p{L})`,
     String.raw`(?<!\p{L})(?:안|못)(?=\s|하|해|했|돼|됐|되|됩|먹|가|갔|와|왔|봤|받|줘|좋)|않|못하|못했|못해|못할|못합|없|아닙|아니(?=에요|예요|야|라|고|다|었|지)|아닌|불가능|불필요`,
     'ない|ません|なく|なかった|不|没|沒|未|无|無|ไม่',
     `(?<!\\p{L})${DENIED_ELSEWHERE}`,
@@ -306,4 +309,4 @@ function keepsOpening(said: string, text: string): boolean {
 }
 
 const INTERJECTIONS =
-  /^(?:[^\p{L}\p{N}]*(?:u[hm]+|erm?|so|well|okay|ok|hey|oh|yeah|basically|actually|please|like|ähm?|also|naja|euh|ben|bah|alors|donc|bref|pues|bueno|este|eh|bom|então|tipo|ну|вот|короче|значит|allora|cioè|dus|alltså|altså|takže|deci|yani|şey|jadi|niin|δηλαδή|یعنی)(?![\p{L}'’]))+/iu
+  /^(?:[^\p{L}\p{N}]*(?:u[hm]+|erm?|so|well|okay|ok|hey|oh|yeah|basically|actually|please|like|ähm?|also|naja|euh|ben|bah|alors|donc|bref|pues|bueno|este|eh|bom|então|tipo|ну|вот|короче|значит|слушай(?:те)?|в общем|типа|allora|cioè|dus|alltså|altså|takže|deci|yani|şey|jadi|niin|δηλαδή|یعنی)(?![\p{L}'’]))+/iu

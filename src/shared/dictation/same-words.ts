@@ -25,11 +25,11 @@ const WORD = new RegExp(`[${UNPARTED}]\\p{M}*|(?:(?![${UNPARTED}])[\\p{L}\\p{M}]
 const IS_UNPARTED = new RegExp(`^[${UNPARTED}]`, 'u')
 /** Said in passing; whoever polishes leaves them out. */
 const PASSING =
-  /^(?:u[hm]+|hey|please|the(?:y|ir|re|m|se)|erm?|hmm+|oh|ah|well|like|just|you|know|mean|so|okay|ok|yeah|basically|actually|really|kind|sort|of|maybe|a|an|the|that|and|do|does|did|don|doesn|didn|is|isn|are|aren|am|was|were|be|been|have|has|hasn|haven|had|gonna|going|to|it|any\w*|ahm?|also|halt|eben|euh|ben|pues|eh|este|ne|ну|вот|общем|короче)$/
+  /^(?:u[hm]+|hey|please|the(?:y|ir|re|m|se)|erm?|hmm+|oh|ah|well|like|just|you|know|mean|so|okay|ok|yeah|basically|actually|really|kind|sort|of|maybe|a|an|the|that|and|do|does|did|don|doesn|didn|is|isn|are|aren|am|was|were|be|been|have|has|hasn|haven|had|gonna|going|to|it|any\w*|ahm?|also|halt|eben|euh|ben|pues|eh|este|ne|ну|вот|общем|короче|слушаи|типа)$/
 
 /** "Five percent" is 5%, and some say the marks of a sentence. */
 const WRITTEN_AS_SIGN =
-  /^(?:percent|prozent|kilos?|degrees?|grad|medi[oa]|mei[oa]|demie?|points?|period|comma|colon|hyphen|semicolon|exclamation|quote|unquote|paragraph|dollars?|euros?|pounds?|dash|underscore|uhr|viertel|halb|heures?|absatz|punkt|komma|doppelpunkt|bindestrich|gedankenstrich|(?:frage|ausrufe|anfuhrungs)zeichen|virgule|tiret|guillemets|paragraphe|punto|coma|guion|comillas|parrafo|ponto|virgula|aspas|paragrafo|virgola|virgolette|запятая|точка|тире|двоеточие|кавычки|абзац)$/u
+  /^(?:percent|prozent|kilos?|degrees?|grad|medi[oa]|mei[oa]|demie?|points?|period|comma|colon|hyphen|semicolon|exclamation|quote|unquote|paragraph|dollars?|euros?|pounds?|dash|underscore|uhr|viertel|halb|heures?|absatz|punkt|komma|doppelpunkt|bindestrich|gedankenstrich|(?:frage|ausrufe|anfuhrungs)zeichen|virgule|tiret|guillemets|paragraphe|punto|coma|guion|comillas|parrafo|ponto|virgula|aspas|paragrafo|virgola|virgolette|запятая|точка|тире|двоеточие|кавычки|абзац|процент\p{L}*|градус\p{L}*|минус|номер|дробь|рубл\p{L}*|час(?:а|ов|ам)?|минут\p{L}?)$/u
 
 const KOREAN_PASSING =
   /(?<!\p{L})(?:어+|음+|아|그|그니까|그러니까|그래서|근데|뭐|막|좀|저기|이제|혹시|진짜|있잖아요?|그거)(?!\p{L})/gu

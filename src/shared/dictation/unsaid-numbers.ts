@@ -69,7 +69,6 @@ function inDigits(text: string): string {
       .replace(/(?<![\d일이삼사오육칠팔구십백천] ?)만 ?(?=\d+ ?세|\p{L}+ 살)/gu, '')
       .replace(/정오|자정|正午|真夜中|ダース|โหล(?!ด)|дюжин\p{L}*|(?<!\p{L})tá(?!\p{L})/gu, ' 12 ')
       .replace(/(?<=\d)이(?![십백천만억])|(?<=\d[십백천만억]+)이(?![일이삼사오육칠팔구십백천만억])/g, ' ')
-      .replace(CENTURY, fromRoman)
       .replace(
         /([一二两])米([一二三四五六七八九]{1,2})(?![十百])/g,
         (_, whole: string, part: string) => `${digits(whole)}.${digits(part)}`,
@@ -84,15 +83,8 @@ function inDigits(text: string): string {
   )
 }
 
-/** "XXIe siècle", "siglo XXI" */
-const CENTURY = /(?<=(?:siglo|século|secolo) )[xvi]+(?!\p{L})|\b[xvi]+(?=(?:e|ème)? siècle)/gu
 const digits = (signs: string) =>
   Array.from(signs, (sign) => '零一二三四五六七八九'.indexOf(sign.replace('两', '二'))).join('')
-const ONES = ['', 'i', 'ii', 'iii', 'iv', 'v', 'vi', 'vii', 'viii', 'ix']
-function fromRoman(number: string): string {
-  const [, tens = '', ones = ''] = /^(x*)(ix|[vi]*)$/.exec(number) ?? []
-  return String(tens.length * 10 + ONES.indexOf(ones))
-}
 
 const ERAS: Record<string, number> = { 令和: 2018, 平成: 1988, 昭和: 1925 }
 const WORDS = new Map([
@@ -147,7 +139,7 @@ export const NAMES_PART =
 
 /** 15 and 3 pm, what "half" and "quarter" make of an hour, and years as Thailand counts them. */
 function isSameTime({ isPart, isDecade, isToTheHour }: Units, number: number, values: readonly number[]): boolean {
-  if (isPart && [15, 30, 45, 25, 50, 250, 500].includes(number)) return true
+  if (isPart && [1.5, 15, 30, 45, 25, 50, 250, 500].includes(number)) return true
   // An hour and a half has 90 minutes.
   if (isPart && [1, ...values].some((value) => number === value * 60 + 30)) return true
   if (isDecade && number < 100 && number % 10 === 0) return true
