@@ -25,6 +25,8 @@ export function textOf(name: keyof OverlayStrings, count?: number): string {
 
 /** Every element names the text that it shows. */
 export function fillTexts(): void {
+  // Nobody sees it, but screen readers say it as the window comes up.
+  document.title = textOf('hint')
   for (const part of document.querySelectorAll<HTMLElement>('[data-text]')) {
     part.textContent = textOf(part.dataset.text as keyof OverlayStrings)
   }
