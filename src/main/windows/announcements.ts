@@ -8,6 +8,12 @@ const FIND_BUS = [
   'org.a11y.Bus.GetAddress',
 ]
 const PATIENCE_MS = 5000
+const HEARD_EVENTS = {
+  destination: 'org.a11y.atspi.Registry',
+  path: '/org/a11y/atspi/registry',
+  interface: 'org.a11y.atspi.Registry',
+  member: 'GetRegisteredEvents',
+}
 const SPEAKER = '/org/a11y/atspi/accessible/speaker'
 /** As numbers of the accessibility bus: the role "notification", the states "showing" and "visible". */
 const ROLE = 101
@@ -17,7 +23,7 @@ const ASSERTIVE = 2
 
 const log = getLogger('Announcements')
 
-let speaker: Promise<(text: string) => void> | undefined
+let speaker: Promise<(text: string) => Promise<void>> | undefined
 
 /**
  * On Linux, screen readers pass over all that happens in a browser's window behind another program's, and count ours
@@ -27,7 +33,7 @@ export async function announce(text: string): Promise<void> {
   speaker ??= openSpeaker()
   try {
     const say = await speaker
-    say(text)
+    await say(text)
   } catch (thrown) {
     speaker = undefined
     log.info(`Nothing can be announced: ${causeOf(thrown)}`)
@@ -49,15 +55,21 @@ async function openSpeaker() {
   const answers: Record<string, [signature: string, value: unknown]> = {
     GetRole: ['u', ROLE],
     GetState: ['au', STATES],
-    'Get Name': ['v', new Variant('s', 'Vyra Zared')],
+    'Get Parent': ['v', new Variant('(so)', ['', '/org/a11y/atspi/null'])],
   }
   bus.addMethodHandler((question) => {
     const answer = answers[question.member === 'Get' ? `Get ${question.body[1]}` : question.member]
     if (answer) bus.send(Message.newMethodReturn(question, answer[0], [answer[1]]))
     return answer !== undefined
   })
-  return (text: string) => {
-    const body = ['', ASSERTIVE, 0, new Variant('s', text), {}]
-    bus.send(Message.newSignal(SPEAKER, 'org.a11y.atspi.Event.Object', 'Announcement', 'siiva{sv}', body))
+  const tell = (event: string, ...body: unknown[]) =>
+    bus.send(Message.newSignal(SPEAKER, 'org.a11y.atspi.Event.Object', event, 'siiva{sv}', [...body, {}]))
+  return async (text: string) => {
+    answers['Get Name'] = ['v', new Variant('s', text)]
+    const events = JSON.stringify((await bus.call(new Message(HEARD_EVENTS)))?.body)
+    // Orca before 46 knows no announcements, but reads a notification that comes up.
+    const isOld = events.includes('StateChanged:Showing') && !events.includes('Announcement')
+    if (isOld) tell('StateChanged', 'showing', 1, 0, new Variant('i', 0))
+    else tell('Announcement', '', ASSERTIVE, 0, new Variant('s', text))
   }
 }
