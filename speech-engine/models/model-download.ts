@@ -168,7 +168,7 @@ function requireSpace(part: string, bytes: number): void {
   const { bavail, bsize } = statfsSync(dirname(part))
   if (bavail * bsize > bytes) return
   rmSync(part, { force: true })
-  throw new Refusal(`The disk has no room for this model, which needs ${Math.ceil(bytes / 1e6)} MB`)
+  throw new Refusal(`No space left for this model, which needs ${Math.ceil(bytes / 1e6)} MB`)
 }
 
 async function request(address: string, headers: Record<string, string>, signal: AbortSignal): Promise<Response> {

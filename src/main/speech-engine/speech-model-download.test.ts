@@ -72,3 +72,10 @@ test('a cancellation that overtakes the start of its download still ends it', as
   goOn()
   await expect(download).rejects.toMatchObject({ code: ErrorCode.STTModelDownloadCancelled })
 })
+
+test('a model for which the disk has no space fails for that reason', async () => {
+  const { script, service } = engine
+  const body = JSON.stringify({ status: 'error', message: 'ENOSPC: no space left on device, write' })
+  script({ downloadMs: 60_000, faults: [{ path: '/download/status', kind: 'refuse', status: 200, body }] })
+  await expect(service.downloadModel('tiny')).rejects.toMatchObject({ reason: { key: 'error.diskFull' } })
+})

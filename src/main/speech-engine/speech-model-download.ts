@@ -165,7 +165,10 @@ export class SpeechModelDownloads {
       })
       if (progress.status === 'done') return
       if (progress.status === 'cancelled') throw cancelled(modelId)
-      if (progress.status === 'error') throw failed(`모델 다운로드 실패: ${progress.message || 'unknown'}`)
+      if (progress.status === 'error') {
+        const failure = failed(`모델 다운로드 실패: ${progress.message || 'unknown'}`)
+        throw /no space left/i.test(failure.message) ? failure.because('error.diskFull') : failure
+      }
     }
   }
 
