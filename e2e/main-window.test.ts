@@ -84,6 +84,7 @@ async function compose(text: string, ...keys: string[]): Promise<void> {
 
 test('a dictation is in the open records at once, to be edited, tagged, found, played and exported', async () => {
   await main.getByText('No records yet').waitFor()
+  expect(await button('Export as Markdown').isDisabled()).toBe(true)
   await dictate('Call the dentist on Friday')
 
   await row('dentist').click()

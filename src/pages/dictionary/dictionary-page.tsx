@@ -41,6 +41,7 @@ export function DictionaryPage() {
   const visible = withoutHidden(dictionary.entries, hidden)
   const total = Math.max(0, dictionary.total - (dictionary.entries.length - visible.length))
   const isFirstLoad = dictionary.isLoading && dictionary.entries.length === 0
+  const isEmpty = !isFirstLoad && !dictionary.hasFailed && !dictionary.query && total === 0
   const files = useDictionaryFiles(reload)
 
   const deleteEntry = ({ id, word }: DictionaryEntry) =>
@@ -68,7 +69,7 @@ export function DictionaryPage() {
         action={
           <>
             <FileMenu label={t('dictionary.import')} disabled={files.isBusy} onPick={files.importFile} />
-            <FileMenu label={t('dictionary.export')} disabled={files.isBusy} onPick={files.exportFile} />
+            <FileMenu label={t('dictionary.export')} disabled={files.isBusy || isEmpty} onPick={files.exportFile} />
             {addButton}
           </>
         }

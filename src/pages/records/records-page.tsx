@@ -132,7 +132,7 @@ export function HistoryPage() {
         action={
           <>
             <Tooltip label={t('records.exportHint')} multiline maw={320}>
-              <PhysicalButton busy={records.isExporting} onClick={records.start}>
+              <PhysicalButton busy={records.isExporting} disabled={isEmpty} onClick={records.start}>
                 {t('memo.export')}
               </PhysicalButton>
             </Tooltip>
@@ -146,6 +146,7 @@ export function HistoryPage() {
                 <Menu.Item
                   color="var(--vy-status-danger)"
                   leftSection={<IconTrash size={15} />}
+                  disabled={isEmpty}
                   onClick={clearAll.request}
                 >
                   {t('records.clearAllAction')}
