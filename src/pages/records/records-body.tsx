@@ -51,13 +51,16 @@ export const RecordsBody = memo(function RecordsBody(props: RecordsBodyProps) {
   if (groups.length === 0) return <NoResults {...props} />
   return (
     <>
-      {groups.map(({ key, ts, entries }) => (
+      {groups.map(({ key, ts, entries }, index) => (
         <section key={key} aria-label={dayHeading(ts, t, locale)}>
           <div className={classes.dayHead}>
             <PhosphorText variant="label" component="h2" style={{ color: 'var(--vy-text-secondary)' }}>
               {dayHeading(ts, t, locale)}
             </PhosphorText>
-            <PhosphorText variant="micro">{t('history.count', { count: entries.length })}</PhosphorText>
+            {/* The rest of the last day may not be loaded yet. */}
+            {(index < groups.length - 1 || !hasMoreRecords(state)) && (
+              <PhosphorText variant="micro">{t('history.count', { count: entries.length })}</PhosphorText>
+            )}
           </div>
           {byQuarterOfDay(entries).map((quarter) => (
             <RecordRows
