@@ -4,6 +4,7 @@ import { Fragment } from 'react'
 import { MEETING_DOCUMENT_FORMATS, type MeetingDocumentFormat } from '../../../shared/meetings/documents.ts'
 import { useI18n } from '../../texts/i18n.tsx'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
+import classes from './detail.module.css'
 
 export interface ExportMenuGroup {
   key: string
@@ -43,7 +44,7 @@ export function ExportMenu({ groups, onExport }: ExportMenuProps) {
             {label && (
               <Menu.Label>
                 {label}
-                {hint && <div>{hint}</div>}
+                {hint && <div className={classes.menuHint}>{hint}</div>}
               </Menu.Label>
             )}
             {entries.map((entry) => (
