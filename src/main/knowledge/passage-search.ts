@@ -4,7 +4,7 @@ import type { OllamaEmbeddingAdapter } from './embeddings.ts'
 import { knowsLanguage, type ModelScale, matterOfQuestion } from './model-scale.ts'
 import { datesMeantBy } from './named-time.ts'
 import { asksOnlyForTime, closestChunks, isAboutWholeDocuments, joinByRank, similarityOf } from './ranking.ts'
-import { isRelevant, weighWords } from './relevance.ts'
+import { hasWordsOf, isRelevant, weighWords } from './relevance.ts'
 import type { ScaleKeeper } from './scale-keeper.ts'
 import { unitVector } from './vectors.ts'
 
@@ -23,8 +23,15 @@ interface SearchOrder {
   requireSameAccount(): void
 }
 
-/** The passages that a question may be answered from, by their meaning and by their words, the best first. */
-export async function findPassages(order: SearchOrder): Promise<RagSearchResult[]> {
+interface Findings {
+  /** The best first. */
+  results: RagSearchResult[]
+  /** Else a better answer may stand in another language. */
+  isSure: boolean
+}
+
+/** The passages that a question may be answered from, by their meaning and by their words. */
+export async function findPassages(order: SearchOrder): Promise<Findings> {
   const { question, isTranslated, chunks, topK, store, embedder, scales, requireSameAccount } = order
   const embedding = embedQuestion(question, new Set(chunks.map(({ model }) => model)), embedder)
   // While the model is busy: to name days in all languages takes a moment at first.
@@ -74,11 +81,13 @@ export async function findPassages(order: SearchOrder): Promise<RagSearchResult[
   const withoutTopic = takesAll && dated.length === 0 ? ranked : takesAll || asksOnlyForTime(question) ? dated : []
   const ofBoth = relevant.filter(([, { id }]) => ofThatTime.has(id))
   const best = [...new Map([...ofBoth, ...read(withoutTopic), ...relevant])]
-  return best.slice(0, topK).map(([content, { documentId, model, vector: passage }]) => {
+  const results = best.slice(0, topK).map(([content, { documentId, model, vector: passage }]) => {
     const vector = vectors.get(model)
     const similarity = vector ? similarityOf(vector, passage) : 0
     return { documentId, fileName: fileNames.get(documentId) ?? 'unknown', content, similarity }
   })
+  const isSure = withoutTopic.length > 0 || relevant.some(([text]) => hasWordsOf(words, text))
+  return { results, isSure }
 }
 
 /** For each model that made vectors. One that is gone by now is done without, unless it was the only one. */

@@ -354,4 +354,11 @@ test('a question finds documents in another language, once a model has translate
   expect(await ask(korean, 'When do I water the tomatoes?')).toEqual(['garden.md', 'Done.', korean])
   generate.mockRejectedValueOnce(new Error('no model'))
   expect((await service.query(question)).results).toEqual([])
+
+  // What only sounds like an answer doesn't keep the right one out.
+  await add('flat.txt', 'The landlord lives on the second floor. The bell is broken.')
+  const unsure = 'Until when must the landlord have the monthly rent?'
+  expect(await ask(unsure, '월세는 매달 언제까지 보내야 하나요?')).toEqual(['rent.txt', 'flat.txt', 'Done.', unsure])
+  const sure = 'Where does the landlord live?'
+  expect(await ask(sure, 'Upstairs.')).toEqual(['flat.txt', 'Upstairs.', sure])
 })

@@ -36,7 +36,7 @@ const log = getLogger('RAGService')
 
 const DEFAULT_TOP_K = 5
 const MIN_TEXT_LENGTH = 20
-/** Of a question that finds nothing: each takes a model a moment. */
+/** Of a question without a sure answer: each takes a model a moment. */
 const MOST_TRANSLATIONS = 2
 /** After each chunk, so that a large document leaves room for everything else. */
 const INDEX_YIELD_MS = 10
@@ -190,12 +190,16 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
         throw new VyraError(ErrorCode.RAGQueryFailed, 'No indexed chunks to query').because(reason)
       }
       const order = { chunks, topK, store, embedder, scales: this.#scales, requireSameAccount }
-      let results = await findPassages({ ...order, question: query })
-      if (results.length === 0) {
+      const found = await findPassages({ ...order, question: query })
+      let { results } = found
+      if (!found.isSure) {
         for await (const question of this.#inLanguagesOfDocuments(query)) {
           requireSameAccount()
-          results = await findPassages({ ...order, question, isTranslated: true })
-          if (results.length > 0) break
+          const { results: others } = await findPassages({ ...order, question, isTranslated: true })
+          if (others.length === 0) continue
+          const best = [...others.slice(0, topK / 2), ...results, ...others]
+          results = [...new Map(best.map((passage) => [passage.content, passage])).values()].slice(0, topK)
+          break
         }
       }
       // A model would answer from what it knows itself.
@@ -213,7 +217,7 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
     }
   }
 
-  /** Neither its words nor, with most embedding models, its meaning find an answer in another language. */
+  /** Neither its words nor, with most embedding models, its meaning surely find an answer in another language. */
   async *#inLanguagesOfDocuments(question: string): AsyncGenerator<string> {
     const asked = textLanguageOf(question)
     const languages = Map.groupBy(this.#deps.store.listBeginnings(), (text) => knownLanguageOf(text))

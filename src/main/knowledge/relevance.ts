@@ -12,6 +12,8 @@ const RARE_WORD_WEIGHT = 0.25
 const NAME_WEIGHT = 0.5
 /** "What should Oskar do?" asks for little else than a name. */
 const MOST_OF_QUESTION = 0.7
+/** No passage that was only close by chance had more. */
+const ENOUGH_OF_QUESTION = 0.3
 /** Where a model can't tell, rare words must do. */
 const UNKNOWN_CLOSENESS = 0.4
 /** Of what a word tells that stands in most sentences of its language, however few passages of that there are. */
@@ -36,13 +38,7 @@ export function isRelevant(
   passage: { text: string; vector: Int8Array },
   scale: ModelScale,
 ): boolean {
-  const found = new Set(searchWords(passage.text))
-  let shared = 0
-  let wanted = 0
-  for (const [word, weight] of question.words) {
-    wanted += weight
-    if (found.has(word)) shared += weight
-  }
+  const { shared, wanted } = compareWords(question.words, passage.text)
   if (shared > 0 && shared >= wanted * MOST_OF_QUESTION) return true
   const closeness = closenessOf(scale, question, passage) ?? UNKNOWN_CLOSENESS
   const isForeign = shared === 0 && isUnspaced(question.text) !== isUnspaced(passage.text)
@@ -50,6 +46,23 @@ export function isRelevant(
   const [asked, told] = [knownLanguageOf(question.text), knownLanguageOf(passage.text)]
   const weight = asked && told && asked !== told ? NAME_WEIGHT : RARE_WORD_WEIGHT
   return closeness + weight * shared >= least
+}
+
+/** Whether a passage has so many of a question's words that it surely answers it. */
+export function hasWordsOf(question: Question['words'], passage: string): boolean {
+  const { shared, wanted } = compareWords(question, passage)
+  return shared > 0 && shared >= wanted * ENOUGH_OF_QUESTION
+}
+
+function compareWords(question: Question['words'], passage: string): { shared: number; wanted: number } {
+  const found = new Set(searchWords(passage))
+  let shared = 0
+  let wanted = 0
+  for (const [word, weight] of question) {
+    wanted += weight
+    if (found.has(word)) shared += weight
+  }
+  return { shared, wanted }
 }
 
 let wordsOfExamples: ReadonlySet<string>[] | undefined
