@@ -15,7 +15,7 @@ const save = (thrown: unknown) => wrapError(thrown, ErrorCode.DBWriteFailed, 'Sa
 
 test.each<[string, unknown, string]>([
   ['the reason given', new VyraError(300, 'x').because('history.entries', { count: 2 }), '2 entries'],
-  ['a full disk', save(systemError('ENOSPC')), 'The disk is full. Free some space, then try again.'],
+  ['a full disk', save(systemError('ENOSPC')), "There isn't enough free disk space. Free some space, then try again."],
   [
     'a missing network under the HTTP client',
     save(fetchError(new AggregateError([systemError('ENETUNREACH')]))),
@@ -47,7 +47,7 @@ test.each<[string, Parameters<typeof dictationErrorText>[0], string]>([
   [
     'the reason',
     { code: 110, reason: { key: 'error.diskFull' } },
-    'The disk is full. Free some space, then try again.',
+    "There isn't enough free disk space. Free some space, then try again.",
   ],
   [
     'both where the text was lost',
