@@ -9,6 +9,9 @@ import { keepWaitingSettings, takeUpWaitingSettings } from './settings-sync.ts'
 
 const log = getLogger('CloudSyncService')
 
+/** While rows from before the sign-in are copied. */
+const SHOW_EVERY_MS = 1000
+
 /** Opens the database of whoever uses the program. */
 export class DatabaseSwitch {
   /** Whose changes are queued though no session is held: of the open account, until its session is restored. */
@@ -53,6 +56,8 @@ export class DatabaseSwitch {
   }
 
   async importLocalRows(tag: string): Promise<void> {
+    // Whoever has just signed in must not wait for years of records to see the first.
+    const showing = setInterval(this.#onReplaced, SHOW_EVERY_MS).unref()
     try {
       const result = await importLocalModeData()
       if (!result) return
@@ -61,6 +66,8 @@ export class DatabaseSwitch {
       this.#onReplaced()
     } catch (thrown) {
       log.warn(`[${tag}] Local-mode import failed: ${causeOf(thrown)}`)
+    } finally {
+      clearInterval(showing)
     }
   }
 }

@@ -71,10 +71,10 @@ test('a copy that fails leaves nothing behind, the claim neither', async () => {
   expect(ids()).toEqual(['1'])
 })
 
-test('years of records are copied in small steps, and a copy that is cut off goes on next time', async () => {
+test('years of records are copied in small steps, the newest first, and a copy that is cut off goes on next time', async () => {
   client().exec(`INSERT INTO history (id, original_text, duration, created_at, updated_at)
     WITH RECURSIVE n(i) AS (SELECT 1 UNION ALL SELECT i + 1 FROM n WHERE i < 4000)
-    SELECT i, 'the record with the number ' || i * 7919, 1, 1, 1 FROM n`)
+    SELECT i, 'the record with the number ' || i * 7919, 1, i, 1 FROM n`)
   openForUser('ann')
   // A row takes as long on every machine.
   let time = 0
@@ -87,6 +87,7 @@ test('years of records are copied in small steps, and a copy that is cut off goe
     await new Promise((resolve) => setImmediate(resolve))
   }
   expect(turns).toBeGreaterThan(1)
+  expect(client().prepare('SELECT min(created_at) FROM history').pluck().get()).toBeGreaterThan(2000)
   closeCurrent()
   await expect(firstRun).rejects.toThrow('not open')
 

@@ -139,34 +139,35 @@ async function copyTable(
       SELECT ${columns.map((column) => `@${column}`).join(', ')}
       ${parent ? `WHERE EXISTS (SELECT 1 FROM ${parent.table} WHERE id = @${parent.column})` : ''}`,
   )
-  const rows = local
-    .prepare<[string, string, number], Row>(
-      `SELECT ${table}.* FROM local_row_owners JOIN ${table} ON id = row_id
-        WHERE table_name = ? AND user_id = ? AND is_copied <= ?`,
+  // The newest first, which are looked for at once.
+  const ids = local
+    .prepare<[string, string, number], string>(
+      `SELECT id FROM local_row_owners JOIN ${table} ON id = row_id
+        WHERE table_name = ? AND user_id = ? AND is_copied <= ? ORDER BY created_at DESC`,
     )
-    .iterate(table, userId, Number(!hasAll))
+    .pluck()
+    .all(table, userId, Number(!hasAll))
+    .values()
+  const read = local.prepare<[string], Row>(`SELECT * FROM ${table} WHERE id = ?`)
   copied[table] = 0
   const copyForAMoment = account.transaction(() => {
     const until = performance.now() + STEP_MS
     let count = 0
     while (performance.now() < until) {
-      const { done, value } = rows.next()
+      const { done, value: id } = ids.next()
       if (done) return { count, done }
-      if (insert.run(value).changes === 0) continue
+      const row = read.get(id)
+      if (!row || insert.run(row).changes === 0) continue
       count++
-      if (hasAll) for (const change of changes(value)) syncQueue.pushOne(...change)
+      if (hasAll) for (const change of changes(row)) syncQueue.pushOne(...change)
     }
     return { count, done: false }
   })
-  try {
-    for (let done = false; !done; ) {
-      const step = copyForAMoment()
-      copied[table] += step.count
-      done = step.done
-      if (!done) await setImmediate()
-    }
-  } finally {
-    rows.return?.()
+  for (let done = false; !done; ) {
+    const step = copyForAMoment()
+    copied[table] += step.count
+    done = step.done
+    if (!done) await setImmediate()
   }
 }
 
