@@ -106,7 +106,10 @@ export class CaptionSession {
         ...options,
         ...(this.modelId && { modelId: this.modelId }),
       })
-    const { text, segments } = await (options.partial ? hear(audio) : hearWhole(audio, hear))
-    return { text: collapseRepeats(asWrittenLine(text)), segments: collapseRepeatedSegments(segments) }
+    const { text, segments, language } = await (options.partial ? hear(audio) : hearWhole(audio, hear))
+    return {
+      text: collapseRepeats(asWrittenLine(text, language || undefined)),
+      segments: collapseRepeatedSegments(segments),
+    }
   }
 }

@@ -49,7 +49,7 @@ export class ChunkTranscriber {
   /** Answers the chunk's text; empty when nobody spoke. */
   async add(pcm: Uint8Array, startSec: number, name: string): Promise<string> {
     const heard = await this.#recognise(pcm)
-    const raw = asWrittenLine(heard?.text?.trim() ?? '')
+    const raw = asWrittenLine(heard?.text?.trim() ?? '', heard?.language || undefined)
     if (isDegenerateTranscript(raw)) log.warn(`청크 ${name}: 반복 루프 감지`)
     const text = this.#correct(collapseRepeats(raw))
     if (!heard || !text) return ''

@@ -114,6 +114,7 @@ test.each([
   ['我们明天见 谢谢 OK 吗', '我们明天见，谢谢 OK 吗'],
   ['I met 田中さん, our guide, at the station', 'I met 田中さん, our guide, at the station'],
   ['美, 中 무역 협상', '美, 中 무역 협상'],
-])('%j has the marks of its language', (dictated, written) => {
-  expect(cleanDictatedText(dictated)).toBe(written)
+  ['午後三時, 第一会議室.', '午後三時、第一会議室。', 'ja'],
+])('%j has the marks of its language', (dictated, written, language?: string) => {
+  expect(cleanDictatedText(dictated, language)).toBe(written)
 })

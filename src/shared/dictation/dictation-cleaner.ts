@@ -14,7 +14,7 @@ export function cleanDictatedText(text: string, language = 'auto'): string {
   let cleaned = input
   for (const [pattern, written] of KOREAN_SLIPS) cleaned = cleaned.replace(pattern, written)
   cleaned = withoutHesitation(cleaned)
-  cleaned = withWideMarks(withSignsApart(cleaned, language))
+  cleaned = withWideMarks(withSignsApart(cleaned, language), language)
   // In other languages these are words: "quero um café", "um 8 Uhr".
   if (KOREAN_OR_ENGLISH.test(language === 'auto' ? (knownLanguageOf(input) ?? '') : language)) {
     if (!SPEAKS_OF_WORDS.test(cleaned)) {

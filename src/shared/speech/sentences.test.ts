@@ -20,3 +20,11 @@ test('parts of a sentence are one, and a new sentence or a long pause begins ano
     { text: 'Le billet coûte 12,50\u00a0€, tu viens\u00a0?', start: 15, end: 16 },
   ])
 })
+
+test('a line without kana has the marks of the Japanese around it', () => {
+  const parts = [
+    { text: 'それでは始めましょう.', start: 0, end: 2 },
+    { text: '午後三時, 第一会議室.', start: 5, end: 7 },
+  ]
+  expect(endAtSentences(parts).map(({ text }) => text)).toEqual(['それでは始めましょう。', '午後三時、第一会議室。'])
+})

@@ -39,8 +39,11 @@ const endsSpokenSentence = (text: string) => SENTENCE_END.test(text.trim())
  * A line of a transcript as people write it. Now and then Whisper writes a dialogue: with a dash where another speaks,
  * or with each sentence in quotes.
  */
-export const asWrittenLine = (text: string) =>
-  withWideMarks(withSignsApart(text.replace(DASH, '$1').replace(QUOTED_SENTENCE, '$1'))).replace(FRENCH_BLANK, '\u00a0')
+export const asWrittenLine = (text: string, language?: string) =>
+  withWideMarks(withSignsApart(text.replace(DASH, '$1').replace(QUOTED_SENTENCE, '$1'), language), language).replace(
+    FRENCH_BLANK,
+    '\u00a0',
+  )
 
 /** Else a line may begin with the sign. */
 const FRENCH_BLANK = /(?<=\S) (?=[?!:;»%€](?![\p{L}\p{N}]))|(?<=(?<!\S)«) /gu
@@ -59,17 +62,19 @@ const SIGN_BEHIND_NUMBER = /(?<=\d)(?=[€%](?!-?\p{L}|\p{N}))/gu
  * Whisper writes Chinese, and now and then Japanese, with the marks of English, or with a mere blank for a comma.
  * Japanese has no blanks, also not beside foreign words.
  */
-export function withWideMarks(text: string): string {
+export function withWideMarks(text: string, language = 'auto'): string {
   const wide = text.match(WIDE_LETTERS)?.length ?? 0
   // An English or a Korean sentence with a Japanese name.
   if (wide === 0 || (text.match(OTHER_LETTERS)?.length ?? 0) > 2 * wide || HANGUL.test(text)) return text
-  const isJapanese = /[\p{Script=Hiragana}\p{Script=Katakana}]/u.test(text)
+  // A short sentence may have no kana.
+  const isJapanese = JAPANESE.test(language) || /[\p{Script=Hiragana}\p{Script=Katakana}]/u.test(text)
   const comma = isJapanese ? '、' : '，'
   return text
     .replace(NARROW_MARK, (_, mark: string) => (mark === ',' ? comma : (WIDE_MARKS[mark] ?? mark)))
     .replace(isJapanese ? BLANK_BESIDE_WIDE : BLANK_BETWEEN_WIDE, isJapanese ? '' : comma)
 }
 
+const JAPANESE = /^(?:ja|jpn|japanese)(?![a-z])/i
 const HANGUL = /\p{Script=Hangul}/u
 const WIDE_LETTERS = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]/gu
 const OTHER_LETTERS = /(?![\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}])\p{L}/gu
@@ -90,8 +95,10 @@ const BLANK_BESIDE_WIDE = new RegExp(
  */
 export function endAtSentences<Segment extends Timed>(segments: readonly Segment[], before = ''): Segment[] {
   const joined: Segment[] = []
+  const spoken = knownLanguageOf([before, ...segments.map(({ text }) => text)].join(' '))
+  const language = spoken === 'ja' ? spoken : undefined
   for (const part of segments) {
-    const segment = { ...part, text: asWrittenLine(part.text.trim()) }
+    const segment = { ...part, text: asWrittenLine(part.text.trim(), language) }
     const last = joined.at(-1)
     const goesOn =
       last &&
