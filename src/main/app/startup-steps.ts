@@ -7,6 +7,7 @@ import { getCaptionService } from '../captions/caption-service.ts'
 import { getCloudSyncService } from '../cloud/cloud-sync-service.ts'
 import { emptyWriteAheadLog, isDatabaseOpen, onDatabaseSetAside } from '../data/database.ts'
 import { keepInterruptedDictations } from '../dictation/interrupted-dictations.ts'
+import { getDictationTemplateService } from '../dictation-templates/dictation-template-service.ts'
 import { getTranscriptGlossaryService } from '../dictionary/transcript-glossary-service.ts'
 import { getCustomInstructionService } from '../instructions/custom-instruction-service.ts'
 import { getZaredCommandService } from '../instructions/zared-command-service.ts'
@@ -67,6 +68,8 @@ const STEPS: readonly StartupStep[] = [
     getZaredCommandService().initialize()
     getZaredCommandService().initDefaultKeywords()
   }),
+  // Before anyone signs in: an account takes the forms from before it only if they are there to follow it.
+  step('dictation-templates', () => void getDictationTemplateService()),
   step('sound-effects', () => getSoundEffectService().initialize()),
   step('auto-launch', () => getAutoLaunchService().syncWithConfig()),
   step('popup-windows', initPopupWindows),
