@@ -175,14 +175,15 @@ test.runIf(existsSync(electron))(
     const root = ['org.a11y.atspi.Registry', '/org/a11y/atspi/accessible/root'] as const
     await until('the buttons', async () => (await namesBelow(root)).includes('Records'))
 
-    writeRecords(other.dataFolder, [{ text: 'Call Ann' }, { text: 'Buy milk', minutesAgo: 30 }])
+    const long = 'Please tell the team that we have moved the next release to Thursday.'
+    writeRecords(other.dataFolder, [{ text: 'Call Ann' }, { text: long, minutesAgo: 30 }])
     await desktop.openEditor()
     const announced = desktop.hearAnnouncements()
     await display.press('ctrl+shift+v')
     await until('the picker', () => announced.length === 1)
     await display.press('Down')
     await until('the next entry', () => announced.length === 2)
-    expect(announced).toEqual(['Recent dictation, Call Ann, just now', 'Buy milk, 30m ago'])
+    expect(announced).toEqual(['Recent dictation, Call Ann, just now', `${long.slice(0, 60)}…, 30m ago`])
   },
 )
 

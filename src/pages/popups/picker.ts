@@ -1,3 +1,4 @@
+import { cutText } from '../../shared/cut-text.ts'
 import type { PickerKey } from '../../shared/popups/payloads.ts'
 import type { PopupI18nStrings } from '../../shared/popups/texts.ts'
 import { announce, element, make } from './page.ts'
@@ -20,6 +21,9 @@ interface PickerTexts {
   /** Below the rows when the user has nothing to pick from yet. */
   empty?: string
 }
+
+/** Who hears a whole dictation would still listen when the picker closes by itself. */
+const HEARD_CHARS = 60
 
 const panel = element('picker')
 const list = element('list')
@@ -71,7 +75,10 @@ function move(step: number) {
 
 function selectedWords() {
   const row = rows[selected]
-  return row ? [row.text, row.detail, row.end?.textContent, row.isInUse && inUse] : []
+  if (!row) return []
+  const beginning = cutText(row.text, HEARD_CHARS)
+  const text = beginning === row.text ? beginning : `${beginning}…`
+  return [text, row.detail, row.end?.textContent, row.isInUse && inUse]
 }
 
 function select(index: number) {
