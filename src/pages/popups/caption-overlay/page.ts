@@ -1,5 +1,5 @@
 import type { CaptionState } from '../../../shared/captions/captions.ts'
-import { hear } from '../page.ts'
+import { announce, hear } from '../page.ts'
 import { clearLines, configureLines, rewriteLine, showLine, showPartial, showStatus } from './caption-lines.ts'
 import { nameHandle } from './drag-handle.ts'
 
@@ -16,8 +16,13 @@ const ENTER: Record<CaptionState, () => void> = {
   starting() {
     clearLines()
     showStatus(loading)
+    announce(loading)
   },
-  active: () => showStatus(waiting),
+  active() {
+    showStatus(waiting)
+    // From here on, what is said aloud would become a caption.
+    announce()
+  },
   stopping: clearLines,
   inactive: clearLines,
 }
