@@ -13,6 +13,8 @@ const picture = element<HTMLImageElement>('picture')
 const language = element<HTMLSelectElement>('language')
 
 function reset(): void {
+  // Enter would press the button that had the focus last time.
+  if (document.activeElement instanceof HTMLElement) document.activeElement.blur()
   settleAll()
   URL.revokeObjectURL(picture.src)
   picture.removeAttribute('src')
