@@ -122,6 +122,11 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
     this.#takeFocus()
   }
 
+  blur(): void {
+    this.#ask('blur')
+    this.loseFocus()
+  }
+
   #takeFocus(): void {
     if (!this.#isFocusable || !this.#isVisible) return
     this.gainFocus()

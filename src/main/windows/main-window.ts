@@ -12,6 +12,7 @@ import { getAppIconPath } from '../system/paths.ts'
 import { getIsQuitting, hasTray, launchedAtLogin, setIsQuitting } from '../system/run-state.ts'
 import { askX11Display } from '../system/x11/display.ts'
 import { installApplicationMenu } from './application-menu.ts'
+import { hideWindow } from './hide-window.ts'
 import { recoverPopupRenderer } from './popup-window-factory.ts'
 import { followDisplays, keepInSight } from './screen-geometry.ts'
 import { hardenWindowContents } from './web-contents-hardening.ts'
@@ -237,7 +238,7 @@ function bringForward(window: BrowserWindow) {
 /** A Mac would leave a black screen in the place of one that fills it. */
 function hideToTray(window: BrowserWindow) {
   if (process.platform !== 'darwin' || !window.isFullScreen()) {
-    window.hide()
+    hideWindow(window)
     return
   }
   window.once('leave-full-screen', () => window.hide())

@@ -1,5 +1,6 @@
 import type { Rectangle } from '../../shared/popups/placement.ts'
 import { getLogger } from '../system/logger.ts'
+import { hideWindow } from './hide-window.ts'
 import { definePopup, setPopupBounds } from './popup.ts'
 
 const log = getLogger('ScreenOcrOverlay')
@@ -41,5 +42,6 @@ export function showScreenOcrOverlay(bounds: Rectangle): void {
 }
 
 export function hideScreenOcrOverlay(): void {
-  if (overlay.isVisible()) overlay.peek()?.hide()
+  const window = overlay.peek()
+  if (window?.isVisible()) hideWindow(window)
 }
