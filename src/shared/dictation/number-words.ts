@@ -240,8 +240,9 @@ function withOneMeaning(text: string): string {
       .replace(/(?<!\p{L})de (?=mii|milioane|miliarde)/gu, '')
       .replace(/(?<=triệu )rưỡi/g, 'năm trăm nghìn')
       .replace(/ không trăm(?= )/g, '')
+      .replace(/phần trăm/g, '%')
       .replace(
-        /năm(?= (?:mươi|trăm|nghìn|ngàn|triệu|tỷ|người(?! ta)|cái|chiếc|giờ|phút|ngày|tuần|lần|quả|viên)(?!\p{L}))|(?<=(?:lẻ|linh) )năm/gu,
+        /năm(?= (?:mươi|trăm|nghìn|ngàn|triệu|tỷ|người(?! ta)|cái|chiếc|giờ|phút|ngày|tuần|lần|quả|viên)(?!\p{L}))|(?<=(?:lẻ|linh|phẩy) )năm/gu,
         'lăm',
       )
   )

@@ -101,6 +101,13 @@ test.each([
   ['a gente saiu às dez pras sete e chegou quase às nove', 'A gente saiu às 6h50 e chegou quase às 9h.'],
   ['pues compra kilo y medio de tomates', 'Compra 1,5 kg de tomates.'],
   ['um add a quarter cup of sugar and one and a half cups of milk', 'Add 1/4 cup of sugar and 1½ cups of milk.'],
+  ['họp lúc hai giờ chiều ngày mười lăm tháng ba', 'Họp lúc 14h00 ngày 15/3.'],
+  ['quý ba doanh thu tăng mười hai phẩy năm phần trăm', 'Quý 3, doanh thu tăng 12,5%.'],
+  ['em ơi xuống dòng mai chị nghỉ nhé', 'Em ơi,\nmai chị nghỉ nhé.'],
+  ['ele disse que vem às três e meia da tarde', 'Ele disse que vem às 15h30.'],
+  ['custa mil duzentos e cinquenta reais e noventa centavos', 'Custa R$ 1.250,90.'],
+  ['entrega até quinze de março por favor', 'Entrega até 15/03, por favor.'],
+  ['ลดราคาสิบห้าเปอร์เซ็นต์ถึงสิ้นเดือน', 'ลดราคา 15% ถึงสิ้นเดือน'],
 ])('a text that is only written better stays: %s', (said, polished) => {
   expect(acceptPolished(said, polished)).toBe(polished)
 })
@@ -181,6 +188,9 @@ test.each([
   ['other Korean days', '어 사흘 뒤에 병원 예약이 있어요', '나흘 뒤에 병원 예약이 있어요.'],
   ['a number from elsewhere', '卵をひとつと牛乳を二本買ってきて', '卵を2つと牛乳を2本買ってきて。'],
   ['another discount', '這件外套打八折之後是兩千四百元', '這件外套打九折之後是2400元。'],
+  ['another evening hour', 'a consulta é às oito da noite na segunda', 'A consulta é às 18h na segunda.'],
+  ['another day of a month', 'entrega até quinze de março por favor', 'Entrega até 15/04, por favor.'],
+  ['lost accents', 'je suis désolé pour le retard déjà annoncé', 'Je suis desole pour le retard deja annonce.'],
   ['another fraction', 'um add a quarter cup of sugar', 'Add ½ cup of sugar.'],
   ['another half of the day', 'あの三日後の午後二時半に予約があります', '3日後の午前2時半に予約があります。'],
   [

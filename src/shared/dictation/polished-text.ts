@@ -1,5 +1,6 @@
 import { splitSpokenSentences } from '../speech/sentences.ts'
 import { withoutFrame } from './model-talk.ts'
+import { withDigits } from './number-words.ts'
 import { unquoted, withoutNewBold } from './requested-text.ts'
 import { claimsTheSame, hasSameFractions } from './same-claim.ts'
 import { compareUnits, hasForeignWords, isSameWording, isShouted, keysOf, lettersOf, unitsOf } from './same-words.ts'
@@ -36,7 +37,8 @@ function isSameText(said: string, text: string): boolean {
   if (
     added.share < LEAST_OWN ||
     added.longestGap > (isChinese(text) ? LONGEST_CHINESE_ADDITION : LONGEST_ADDITION) ||
-    hasForeignWords(said, text)
+    hasForeignWords(said, text) ||
+    (countAccents(said) > 2 && countAccents(text) < countAccents(said) / 2)
   )
     return false
   const isMadeUp = (sentence: string) =>
@@ -44,11 +46,31 @@ function isSameText(said: string, text: string): boolean {
   if (splitSpokenSentences(text).some(isMadeUp)) return false
 
   const { meant, takenBack, told } = withoutTakenBack(said)
-  const lost = compareUnits(unitsOf(meant), kept, lettersOf(text))
+  const lost = compareUnits(unitsOf(withoutWordsForSigns(meant, text)), kept, lettersOf(text))
   if (lost.share < LEAST_KEPT || lost.longestGap > LONGEST_GAP || lost.lastGap > LONGEST_LAST_GAP) return false
   const isStillThere = compareUnits(unitsOf(takenBack), kept).share > 0.7
   return claimsTheSame(said, { meant, denied: isStillThere ? told : meant }, text)
 }
+
+/** Weak models leave them out, which makes other words of the Vietnamese ones. */
+const countAccents = (text: string) =>
+  withDigits(text)
+    .normalize('NFD')
+    .match(/\p{Script=Latin}\p{M}/gu)?.length ?? 0
+
+/** Signs that say what took words: "15h30" for "três e meia da tarde", "R$ 5,90", "25/12". */
+const WORDS_FOR_SIGNS: readonly [sign: RegExp, words: RegExp][] = [
+  [/%/, /(?<!\p{L})(?:por cento|phần trăm)(?!\p{L})|เปอร์เซ็นต์/giu],
+  [/R\$|฿|\d ?[đ₫]/, /(?<!\p{L})(?:rea(?:l|is)(?: e)?|centavos?|đồng)(?!\p{L})|บาท/giu],
+  [
+    /(?<!\d)(?:1[3-9]|2[0-3])(?!\d)/,
+    /(?<!\p{L})(?:d[ae] (?:tarde|noite)|chiều|tối)(?!\p{L})|(?:ตอน)?(?:บ่าย|เย็น)|โมง/giu,
+  ],
+  [/\d\/\d/, /(?<!\p{L})(?:(?:no )?dia|de \p{L}+o(?: de)?|ngày|tháng|năm)(?!\p{L})/giu],
+]
+
+const withoutWordsForSigns = (said: string, text: string) =>
+  WORDS_FOR_SIGNS.reduce((left, [sign, words]) => (sign.test(text) ? left.replace(words, '') : left), said)
 
 function isChinese(text: string): boolean {
   return /\p{Script=Han}/u.test(text) && !/[\p{Script=Hangul}\p{Script=Hiragana}\p{Script=Katakana}]/u.test(text)
@@ -72,7 +94,7 @@ const MOST_TAKEN_BACK = 8
 
 /** What people say while they look for their words. */
 const ASIDES =
-  /(?<!\p{L})(?:what i(?:['’]m| am| wanted| want| mean)(?: trying)?(?: to say)? (?:is|was)(?: that)?|what['’]?s it called|what do you call it|how do i say this|let me (?:think|see)|let['’]?s see|wie heißt das|wie soll ich sagen|comment dire|comment on dit|cómo se dice|né|tipo assim|как это сказать|(?:그러니까 )?(?:그게 )?뭐냐면|뭐라고? (?:그러지|해야 되나|하지)|뭐랄까)(?!\p{L})[,.?!…]*/giu
+  /(?<!\p{L})(?:what i(?:['’]m| am| wanted| want| mean)(?: trying)?(?: to say)? (?:is|was)(?: that)?|what['’]?s it called|what do you call it|how do i say this|let me (?:think|see)|let['’]?s see|wie heißt das|wie soll ich sagen|comment dire|comment on dit|cómo se dice|né|tipo assim|então,? tipo(?! de)|как это сказать|(?:그러니까 )?(?:그게 )?뭐냐면|뭐라고? (?:그러지|해야 되나|하지)|뭐랄까)(?!\p{L})[,.?!…]*/giu
 
 /** Some say the signs and lines that they want. */
 const SPOKEN_SIGNS = new RegExp(
@@ -84,6 +106,7 @@ const SPOKEN_SIGNS = new RegExp(
     '(?:abr|fech)(?:ir|ar|[aeo]) (?:aspas|parênteses)|ponto (?:e vírgula|final|de (?:interrogação|exclamação))|dois pontos|nova linha|novo parágrafo',
     '(?:apr|chiud)(?:ire|[aeio]) (?:le )?(?:virgolette|parentesi)|punto (?:interrogativo|esclamativo|e virgola)|due punti|a capo|nuov[ao] (?:riga|paragrafo)',
     '(?:с новой|новая) стро[кч]\\p{L}+|новый абзац|(?:вопросительный|восклицательный) знак|(?:открыть|закрыть) (?:кавычки|скобки)',
+    'xuống dòng|(?:mở|đóng) ngoặc(?: kép)?|dấu (?:phẩy|chấm(?: (?:hỏi|than))?|hai chấm)',
     '쉼표|마침표|물음표|느낌표|줄\\s?바꿈|새 (?:줄|문단)|(?:따옴표|괄호) (?:열고|닫고)',
   ].join('|')})(?!\\p{L})[,.?!…]*`,
   'giu',

@@ -99,7 +99,11 @@ const DOTTED_TIME =
 
 /** "1.250,50", "1 250,50" and "1,250.50" */
 const AMOUNT = /(?<![\d.,])\d{1,3}([., ])\d{3}(?:\1\d{3})*(?!\1)[.,]\d{1,2}(?![\d.,]*\d)/g
-const withPoint = (amount: string) => amount.replace(/[., ](?=\d{3})/g, '').replace(',', '.')
+const withPoint = (amount: string) =>
+  amount
+    .replace(/[., ](?=\d{3})/g, '')
+    .replace(',', '.')
+    .replace(/\.00$/, '')
 
 const CHINESE = '一二三四五六七八九'
 /** 一点 is "a little", 十分 "very", 万一 "in case", 三五年 some years, and 千百人 many people. */
@@ -153,7 +157,7 @@ function withPlainNumbers(text: string): string {
       .replace(/(?<![\d,])(\d+),(?=\d{1,2}(?![\d,]))/g, '$1.')
       // The numbers of a list, and full hours.
       .replace(/^\s*\d{1,2}[.)]\s/gm, '')
-      .replace(/(\d):00\b/g, '$1')
+      .replace(/(\d)[:h]00\b/g, '$1')
       .replace(/오(?=[전후])/g, '')
       .replace(/(?<![\p{L}\d])(\p{L}+|\d+) and a half\b/gu, (words, number) =>
         isNumber(number) ? `${number} point 5` : words,
