@@ -21,6 +21,15 @@ test('slots are filled when a value is given and stay when none is', () => {
   expect(t('toString' as TextKey)).toBe('toString')
 })
 
+test('nothing is counted in the plural in Brazil, too', () => {
+  const { t } = getI18n('pt')
+  expect([0, 1, 2].map((count) => t('home.summary.words', { count }))).toEqual([
+    '0 palavras',
+    '1 palavra',
+    '2 palavras',
+  ])
+})
+
 test.each([
   ['the first catalogue that holds the key', 'a', 'English a'],
   ['an empty text counts as held', 'empty', ''],

@@ -35,7 +35,8 @@ const pluralRules = new Map<string, Intl.PluralRules>()
 /** A text may have a form of its own for a kind of number: "notes#one" beside "notes". */
 function formFor(catalog: LocaleCatalog, locale: string, key: string, { count }: TextParameters): string {
   if (count === undefined || !Object.hasOwn(catalog, `${key}#one`)) return key
-  const rules = pluralRules.get(locale) ?? new Intl.PluralRules(locale)
+  // The rules for Brazil have "0 palavra", which nobody writes there.
+  const rules = pluralRules.get(locale) ?? new Intl.PluralRules(locale === 'pt' ? 'pt-PT' : locale)
   pluralRules.set(locale, rules)
   // It may come written for people, as in "1,234".
   const form = `${key}#${rules.select(Number(String(count).replace(/[^\d]/g, '')))}`
