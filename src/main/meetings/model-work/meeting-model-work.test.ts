@@ -16,7 +16,7 @@ import { generateDocument } from './meeting-documents.ts'
 import { diarizeSession, markSpeakersByVoice } from './speaker-diarization.ts'
 import { findSpeakerTurns } from './speaker-turns.ts'
 import { condenseTranscript } from './transcript-condenser.ts'
-import { bigrams, selectTranscriptExcerpts } from './transcript-excerpts.ts'
+import { selectTranscriptExcerpts } from './transcript-excerpts.ts'
 import { polishTranscript } from './transcript-polish.ts'
 
 vi.mock('./speaker-turns.ts')
@@ -230,7 +230,6 @@ test('condensing ends with a text that fits, or that can lose nothing more', asy
 })
 
 test('excerpts are the pieces about the question, in their order and within the budget', () => {
-  expect([...bigrams('예산은 a')]).toEqual(['예산', '산은', 'a'])
   const pieces = [
     '인사 '.repeat(30),
     '예산이 부족합니다 '.repeat(10),
@@ -241,4 +240,8 @@ test('excerpts are the pieces about the question, in their order and within the 
   expect(found).toMatchObject({ complete: false, includedChunks: 2, totalChunks: 4 })
   expect(found.text.length).toBeLessThanOrEqual(220)
   expect(found.text).toMatch(/^예산이.*\n…\n예산을/s)
+
+  const talk = 'And when does the rest of the new tiles arrive in there, is it then or later?'
+  const long = [...Array(20).fill(talk), 'Ravi gets our old printer on Friday.', talk].join('\n')
+  expect(selectTranscriptExcerpts(long, 'When does the printer arrive there?', 90, 90).text).toContain('Ravi')
 })

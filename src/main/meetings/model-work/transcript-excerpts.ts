@@ -1,3 +1,4 @@
+import { searchWords } from '../../../shared/knowledge/search-words.ts'
 import { chunkTranscriptByLines } from '../../../shared/meetings/text-chunking.ts'
 
 const MEETING_EXCERPT_CHUNK_CHARS = 1200
@@ -11,24 +12,10 @@ export interface TranscriptExcerpts {
   totalChunks: number
 }
 
-/** Pairs of neighbouring characters: Korean words keep most of theirs whatever particle follows. */
-export function bigrams(text: string): Set<string> {
-  const grams = new Set<string>()
-  const words = text
-    .toLowerCase()
-    .replace(/[^\p{L}\p{N}]+/gu, ' ')
-    .split(' ')
-  for (const word of words) {
-    const characters = [...word]
-    if (characters.length === 1) grams.add(word)
-    for (let index = 1; index < characters.length; index++) {
-      grams.add(`${characters[index - 1]}${characters[index]}`)
-    }
-  }
-  return grams
-}
-
-/** The pieces that have most in common with the question, in the order in which they were said. */
+/**
+ * The pieces that have most in common with the question, in the order in which they were said. What few pieces have
+ * tells more: in a long meeting nearly all have "when" and "the".
+ */
 export function selectTranscriptExcerpts(
   transcript: string,
   question: string,
@@ -40,11 +27,14 @@ export function selectTranscriptExcerpts(
     const chunks = whole ? 1 : 0
     return { text: whole, complete: true, includedChunks: chunks, totalChunks: chunks }
   }
-  const asked = [...bigrams(question)]
+  const asked = new Set(searchWords(question))
   const pieces = chunkTranscriptByLines(whole, Math.max(1, Math.min(chunkChars, budget))).map((text, index) => {
-    const grams = bigrams(text)
-    return { text, index, score: asked.filter((gram) => grams.has(gram)).length }
+    return { text, index, words: new Set(searchWords(text)), score: 0 }
   })
+  for (const word of asked) {
+    const having = pieces.filter(({ words }) => words.has(word))
+    for (const piece of having) piece.score += Math.log((pieces.length + 1) / having.length)
+  }
   let length = 0
   const chosen: typeof pieces = []
   for (const piece of pieces.toSorted((one, other) => other.score - one.score || one.index - other.index)) {
