@@ -64,7 +64,8 @@ afterAll(async () => {
 
 /** The search also fails when some other window vanishes under it. */
 const isCovered = async () => {
-  const search = () => display.run('xdotool', 'search', '--onlyvisible', '--name', '^Screen OCR$').catch(() => '')
+  const search = () =>
+    display.run('xdotool', 'search', '--onlyvisible', '--name', '^Screen OCR$|Esc close$').catch(() => '')
   return ((await search()) || (await search())) !== ''
 }
 const covered = () => until('the frozen screen', isCovered)
