@@ -14,7 +14,7 @@ import { DICTATION_KEY } from './support/dictation.ts'
 import { openDisplay, until } from './support/display.ts'
 import { writeMeetings } from './support/meetings.ts'
 import { type Program, startProgram } from './support/program.ts'
-import { writeRecords } from './support/records.ts'
+import { manyRecords, writeRecords } from './support/records.ts'
 import { pretendSpeechModel, SPEECH } from './support/stand-ins.ts'
 import { isSuggested } from './support/suggestion.ts'
 import { startTyping } from './support/typing.ts'
@@ -147,6 +147,9 @@ test('whoever opens a page with a key goes on in it, and hears how much a search
   await until('the page', () => main.evaluate(() => document.activeElement?.matches('main h1')))
   await main.getByRole('searchbox').fill('milk')
   await main.locator('[aria-live]', { hasText: /^1 result$/ }).waitFor({ state: 'attached' })
+  writeRecords(program.dataFolder, manyRecords(240))
+  await main.getByRole('searchbox').fill('contract')
+  await main.locator('[aria-live]', { hasText: /^60 results$/ }).waitFor({ state: 'attached' })
 })
 
 test.runIf(existsSync(electron))(

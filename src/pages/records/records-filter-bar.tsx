@@ -22,7 +22,7 @@ const MODE_LABELS: Record<RecordModeFilter, TextKey> = {
 interface RecordsFilterBarProps {
   queryInput: string
   filter: RecordsFilter
-  /** How many records are shown for it. */
+  /** How many records there are for it. */
   found: number
   isActive: boolean
   tags: readonly MemoTagCount[]

@@ -166,7 +166,8 @@ export function HistoryPage() {
         <RecordsFilterBar
           queryInput={queryInput}
           filter={filter}
-          found={shown.length}
+          // Of a long list only the beginning is loaded.
+          found={shown.length === entries.length ? state.total : shown.length}
           isActive={isRecordsFilterActive({ ...filter, query: queryInput })}
           tags={tags}
           onQueryChange={setQueryInput}

@@ -1,7 +1,7 @@
-import { chmodSync, mkdtempSync, writeFileSync } from 'node:fs'
+import { chmodSync, mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { expect, test, vi } from 'vitest'
+import { expect, onTestFinished, test, vi } from 'vitest'
 import { acceptCompositionOnX11 } from './input-method.ts'
 
 const pressed = vi.hoisted(() => [] as string[])
@@ -15,6 +15,7 @@ test.runIf(process.platform === 'linux').each([
   ['xkb:us::eng', []],
 ])('with %s, which may keep a paste for itself or not, it presses %j and sends no message', async (engine, keys) => {
   const folder = mkdtempSync(join(tmpdir(), 'input-method-'))
+  onTestFinished(() => rmSync(folder, { recursive: true }))
   writeFileSync(join(folder, 'ibus'), `#!/bin/sh\necho ${engine}\n`)
   chmodSync(join(folder, 'ibus'), 0o755)
   vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
