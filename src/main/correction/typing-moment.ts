@@ -9,6 +9,8 @@ const LAYOUT_VIM_CMD_MIN_IDLE_MS = 135
 const SUSPICIOUS_BOUNDARY_MIN_IDLE_MS = 350
 const COMPOSING_MIN_IDLE_MS = 690
 const MODEL_CHECK_MIN_CHARS = 3
+/** Of other words no dictionary says that they are wrong, so that whatever the model finds there is left. */
+const IN_KNOWN_SCRIPT = /[\p{Script=Latin}\p{Script=Hangul}]{2}/u
 
 export function leastIdle(isBoundary: boolean, isVimCommand: boolean): number {
   if (isBoundary) return LAYOUT_BOUNDARY_MIN_IDLE_MS
@@ -33,6 +35,6 @@ export function isTerminal({ terminalMode, appName }: TypedContext): boolean {
 export function isWorthModelCheck(region: string, isSuspicious: boolean): boolean {
   const length = region.replace(/\s/g, '').length
   const words = tokenizeWords(region).length
-  if (length < MODEL_CHECK_MIN_CHARS || words === 0) return false
+  if (length < MODEL_CHECK_MIN_CHARS || words === 0 || !IN_KNOWN_SCRIPT.test(region)) return false
   return words >= 2 ? length >= 4 : isSuspicious || (length >= 4 && endsWithBoundary(region))
 }

@@ -347,6 +347,14 @@ test('a warm model is asked once about a sentence, and a blank typed meanwhile i
   expect(settled.mock.calls).toEqual([[{ context: newest }]])
 })
 
+test('no model is asked about a language without a dictionary, whose words would stay as they are', async () => {
+  ports.warmModel = () => 'small'
+  handle(reading('мы говорили о проэкте ', { idleMs: 700 }))
+  await settle()
+  expect(prompts).toEqual([])
+  expect(service.checking).toBe(false)
+})
+
 test('a model check ends when the text goes on, or when something is selected in the same text', async () => {
   ports.warmModel = () => 'small'
   answer = 'rhe => the'
