@@ -267,6 +267,16 @@ test('another dictation key is recorded with the real key and works at once', as
   await button('Remove F8').waitFor({ state: 'detached' })
 })
 
+test('the key of "/" leads to the search also where it writes a full stop, as on a Russian keyboard', async () => {
+  const { display } = dictation
+  onTestFinished(() => display.run('setxkbmap', 'us').then(() => undefined))
+  await button('Dictionary').click()
+  await display.activate('^Vyra Zared$')
+  await display.run('setxkbmap', 'ru')
+  await display.press('period')
+  await main.locator('main input[type=search]:focus').waitFor()
+})
+
 test('a shortcut is the letter that its key writes on a German keyboard', async () => {
   const { display, program } = dictation
   onTestFinished(() => display.run('setxkbmap', 'us').then(() => undefined))

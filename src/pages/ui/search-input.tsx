@@ -2,6 +2,7 @@ import { CloseButton, TextInput, VisuallyHidden } from '@mantine/core'
 import { useDebouncedValue } from '@mantine/hooks'
 import { IconSearch } from '@tabler/icons-react'
 import { type KeyboardEvent, useEffect, useRef } from 'react'
+import { VK } from '../../shared/keys/binding.ts'
 import { shortcutKey } from '../shortcut-key.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { withOwnShortcuts } from '../texts/shortcut-names.ts'
@@ -92,7 +93,15 @@ export function SearchInput({
 
 const FOCUS_CHORDS: Record<string, ((event: globalThis.KeyboardEvent) => boolean) | undefined> = {
   '/': (event) =>
-    event.key === '/' && !event.ctrlKey && !event.metaKey && !event.altKey && !isTypingTarget(event.target),
+    (event.key === '/' || isSlashKey(event)) &&
+    !event.ctrlKey &&
+    !event.metaKey &&
+    !event.altKey &&
+    !isTypingTarget(event.target),
   'Ctrl K': (event) =>
     (event.ctrlKey || event.metaKey) && !event.altKey && !event.shiftKey && shortcutKey(event) === 'k',
 }
+
+/** It writes "." in Russian and Ukrainian layouts, and "б" in the Bulgarian one. */
+const isSlashKey = ({ code, keyCode, shiftKey }: globalThis.KeyboardEvent) =>
+  code === 'Slash' && keyCode === VK.Slash && !shiftKey
