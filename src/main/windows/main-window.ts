@@ -47,6 +47,7 @@ const atMost = (duration: number, event: Promise<void>) =>
 
 export function createMainWindow(): BrowserWindow {
   const quiet = launchedAtLogin()
+  const isFirst = !createdOnce
   const options = windowOptions()
   const window = new BrowserWindow(options)
   createdOnce = true
@@ -86,19 +87,25 @@ export function createMainWindow(): BrowserWindow {
   hardenWindowContents(window)
   window.webContents.once('did-navigate', () => found.resolve())
   loadWindowPage(window, 'index.html')
-  askX11Display()?.fill(window.getNativeWindowHandle().readUInt32LE(0), options.backgroundColor)
-  window.center()
-  // To maximise a hidden window shows it, still empty, and gives it the keyboard.
-  if (quiet) window.once('focus', () => followSize(window))
-  else followSize(window)
+  const open = () => {
+    if (window.isDestroyed()) return
+    askX11Display()?.fill(window.getNativeWindowHandle().readUInt32LE(0), options.backgroundColor)
+    window.center()
+    // To maximise a hidden window shows it, still empty, and gives it the keyboard.
+    if (quiet) window.once('focus', () => followSize(window))
+    else followSize(window)
 
-  if (!quiet) {
-    bringForward(window)
-    window.setAlwaysOnTop(true)
-    revealTimer = setTimeout(() => {
-      if (!window.isDestroyed()) window.setAlwaysOnTop(false)
-    }, REVEAL_MS)
+    if (!quiet) {
+      bringForward(window)
+      window.setAlwaysOnTop(true)
+      revealTimer = setTimeout(() => {
+        if (!window.isDestroyed()) window.setAlwaysOnTop(false)
+      }, REVEAL_MS)
+    }
   }
+  // Opened at once, the first one would hold up its page.
+  if (isFirst) void firstPageFound().then(open)
+  else open()
   log.info('Main window created')
   return window
 }
