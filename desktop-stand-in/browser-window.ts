@@ -287,6 +287,10 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
     this.#ask('removeMenu')
   }
 
+  setBackgroundColor(colour: string): void {
+    this.#ask('setBackgroundColor', colour)
+  }
+
   getNativeWindowHandle(): Buffer {
     return Buffer.alloc(8)
   }

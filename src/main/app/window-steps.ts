@@ -2,7 +2,7 @@ import { holdRequests } from '../ipc/handle.ts'
 import { initConfigService } from '../settings/config-service.ts'
 import { answerWithSettings } from '../settings/requests.ts'
 import { initLoggerService } from '../system/logger.ts'
-import { createMainWindow, firstPageFound, noteFirstRequest } from '../windows/main-window.ts'
+import { createMainWindow, noteFirstRequest, openFirstWindow } from '../windows/main-window.ts'
 
 export interface StartupStep {
   name: string
@@ -17,11 +17,11 @@ export const criticalStep = (name: string, start: () => unknown): StartupStep =>
 /** In this order. All else is only loaded once the window's page is on the way: its way leads through this thread. */
 export const WINDOW_STEPS: readonly StartupStep[] = [
   step('logger', initLoggerService),
-  step('config', initConfigService),
   criticalStep('create-windows', () => {
     holdRequests(noteFirstRequest)
-    answerWithSettings()
     createMainWindow()
   }),
-  step('navigation', firstPageFound),
+  step('config', initConfigService),
+  step('settings', answerWithSettings),
+  step('open-window', openFirstWindow),
 ]

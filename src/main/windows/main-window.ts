@@ -37,7 +37,8 @@ export const firstPageFound = () => atMost(LONGEST_LOADING_MS, found.promise)
 
 /** Has its scripts, which lie on that way as well, and needs nothing more to be drawn. */
 export const firstPageAsks = () => atMost(LONGEST_LOADING_MS, asked.promise)
-export const noteFirstRequest = asked.resolve
+/** It is answered before anything goes on that waits for it. */
+export const noteFirstRequest = () => void setImmediate(asked.resolve)
 
 /** For what keeps processors busy at the start, and is needed only later. */
 export const firstWindowShown = () => atMost(LONGEST_OPENING_MS, shown.promise)
@@ -45,18 +46,17 @@ export const firstWindowShown = () => atMost(LONGEST_OPENING_MS, shown.promise)
 const atMost = (duration: number, event: Promise<void>) =>
   Promise.race([event, pause(duration, undefined, { ref: false })])
 
+/** The first one is only opened by `openFirstWindow`. */
 export function createMainWindow(): BrowserWindow {
   const quiet = launchedAtLogin()
   const isFirst = !createdOnce
-  const options = windowOptions()
-  const window = new BrowserWindow(options)
+  const window = new BrowserWindow(windowOptions())
   createdOnce = true
   setMainWindow(window)
   window.setSkipTaskbar(false)
   window.removeMenu()
   installApplicationMenu(Menu, process.platform)
 
-  let revealTimer: NodeJS.Timeout | undefined
   window.once('ready-to-show', () => {
     setTimeout(shown.resolve, FILLING_MS)
     if (quiet) {
@@ -70,7 +70,6 @@ export function createMainWindow(): BrowserWindow {
   })
   window.on('close', (event) => handleClose(event, window))
   window.on('closed', () => {
-    clearTimeout(revealTimer)
     if (getMainWindow() === window) setMainWindow(null)
   })
   window.webContents.on('console-message', ({ level, message, sourceId, lineNumber }) =>
@@ -87,27 +86,41 @@ export function createMainWindow(): BrowserWindow {
   hardenWindowContents(window)
   window.webContents.once('did-navigate', () => found.resolve())
   loadWindowPage(window, 'index.html')
-  const open = () => {
-    if (window.isDestroyed()) return
-    askX11Display()?.fill(window.getNativeWindowHandle().readUInt32LE(0), options.backgroundColor)
-    window.center()
-    // To maximise a hidden window shows it, still empty, and gives it the keyboard.
-    if (quiet) window.once('focus', () => followSize(window))
-    else followSize(window)
-
-    if (!quiet) {
-      bringForward(window)
-      window.setAlwaysOnTop(true)
-      revealTimer = setTimeout(() => {
-        if (!window.isDestroyed()) window.setAlwaysOnTop(false)
-      }, REVEAL_MS)
-    }
-  }
-  // Opened at once, the first one would hold up its page.
-  if (isFirst) void firstPageFound().then(open)
-  else open()
+  if (!isFirst) open(window)
   log.info('Main window created')
   return window
+}
+
+/** Its page is on the way before the settings are read, which the window is opened with. */
+export async function openFirstWindow(): Promise<void> {
+  // Earlier, this would hold up the page.
+  await firstPageFound()
+  const window = getMainWindow()
+  if (window) open(window)
+}
+
+function open(window: BrowserWindow) {
+  window.setBounds(fittingSize(configGet('mainWindowSize') ?? WINDOW_SIZE.MAIN))
+  window.center()
+  // Until the page is there: it must not flash dark in a light theme.
+  const background = RAW[resolvePopupThemeKey(configGet('theme'), nativeTheme.shouldUseDarkColors)].bg.app
+  window.setBackgroundColor(background)
+  askX11Display()?.fill(window.getNativeWindowHandle().readUInt32LE(0), background)
+  if (launchedAtLogin()) {
+    // To maximise a hidden window shows it, still empty, and gives it the keyboard.
+    window.once('focus', () => followSize(window))
+    return
+  }
+  followSize(window)
+  bringForward(window)
+  window.setAlwaysOnTop(true)
+  const timer = setTimeout(() => window.setAlwaysOnTop(false), REVEAL_MS)
+  window.on('closed', () => clearTimeout(timer))
+}
+
+function fittingSize({ width, height }: { width: number; height: number }) {
+  const workArea = screen.getPrimaryDisplay().workAreaSize
+  return { width: Math.min(width, workArea.width), height: Math.min(height, workArea.height) }
 }
 
 /** Brings the window up, anew when it was lost. Before start-up has made it, and at the end, there is none to show. */
@@ -126,18 +139,12 @@ export function showMainWindow(): BrowserWindow | null {
 }
 
 function windowOptions() {
-  const workArea = screen.getPrimaryDisplay().workAreaSize
-  const wanted = configGet('mainWindowSize') ?? WINDOW_SIZE.MAIN
-  const width = Math.min(wanted.width, workArea.width)
-  const height = Math.min(wanted.height, workArea.height)
+  // Enlarged for weak eyes, a laptop's screen is smaller than that.
+  const least = fittingSize({ width: 800, height: 600 })
   return {
-    width,
-    height,
-    x: Math.max(0, Math.round((workArea.width - width) / 2)),
-    y: Math.max(0, Math.round((workArea.height - height) / 2)),
-    // Enlarged for weak eyes, a laptop's screen is smaller than that.
-    minWidth: Math.min(800, workArea.width),
-    minHeight: Math.min(600, workArea.height),
+    ...fittingSize(WINDOW_SIZE.MAIN),
+    minWidth: least.width,
+    minHeight: least.height,
     title: 'Vyra Zared',
     show: false,
     ...(process.platform === 'darwin'
@@ -146,8 +153,6 @@ function windowOptions() {
     // Elsewhere the executable's own.
     ...(process.platform === 'linux' && { icon: getAppIconPath() }),
     roundedCorners: true,
-    // Until the page is there: it must not flash dark in a light theme.
-    backgroundColor: RAW[resolvePopupThemeKey(configGet('theme'), nativeTheme.shouldUseDarkColors)].bg.app,
     autoHideMenuBar: true,
     webPreferences: {
       preload: bridgeScriptPath('main-window'),
