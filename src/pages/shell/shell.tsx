@@ -1,5 +1,3 @@
-import type { PartialOptions } from 'overlayscrollbars'
-import { OverlayScrollbarsComponent, type OverlayScrollbarsComponentRef } from 'overlayscrollbars-react'
 import { Suspense, useEffect, useRef, useState } from 'react'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { HomePage } from '../home/home-page.tsx'
@@ -14,6 +12,7 @@ import {
 import { shortcutKey } from '../shortcut-key.ts'
 import { isTypingTarget } from '../ui/typing-target.ts'
 import { AccountAlert } from './account-alert.tsx'
+import { PageArea } from './page-area.tsx'
 import { PageBoundary } from './page-boundary.tsx'
 import { DIALOGS, fetchPagesWhenIdle, PAGES, SettingsPage } from './pages.ts'
 import classes from './shell.module.css'
@@ -25,20 +24,11 @@ import { VoiceAlert } from './voice-alert.tsx'
 /** The start needs the machine for itself. */
 const PAGES_FETCHED_AFTER_MS = 500
 
-/** The scrollbar measures the page when it grows: once in a while is enough, and its text never changes direction. */
-const SCROLLING: PartialOptions = {
-  scrollbars: { theme: 'os-theme-vyra', autoHide: 'move', autoHideDelay: 800, clickScroll: true },
-  update: {
-    debounce: { mutation: [100, 300], resize: [100, 300], event: 33, env: 222 },
-    flowDirectionStyles: () => ({}),
-  },
-}
-
 export function Shell() {
   const { route, seq, navigate, back } = useAppNavigation()
   const [settingsTab, setSettingsTab] = useState<SettingsTabId>(DEFAULT_SETTINGS_TAB)
   const [dialog, setDialog] = useState<keyof typeof DIALOGS | null>(null)
-  const content = useRef<OverlayScrollbarsComponentRef>(null)
+  const content = useRef<HTMLDivElement>(null)
 
   useRouteRequest('settings', (params) => {
     if (params.settingsTab) setSettingsTab(params.settingsTab)
@@ -88,7 +78,7 @@ export function Shell() {
 
   // biome-ignore lint/correctness/useExhaustiveDependencies: each page starts at its top
   useEffect(() => {
-    content.current?.osInstance()?.elements().viewport.scrollTo({ top: 0 })
+    content.current?.scrollTo({ top: 0 })
   }, [route])
 
   const openSettingsTab = (settingsTab: SettingsTabId) => navigate('settings', { settingsTab })
@@ -98,14 +88,14 @@ export function Shell() {
       <TitleBar />
       <div className={classes.row}>
         <AppSidebar onOpenSupport={() => setDialog('support')} onOpenOllamaGuide={openModelGuide} />
-        <OverlayScrollbarsComponent ref={content} element="main" defer className={classes.content} options={SCROLLING}>
+        <PageArea viewport={content}>
           <PageBoundary seq={seq}>
             <Suspense fallback={null}>
               <CurrentPage route={route} settingsTab={settingsTab} onCloseSettings={back} />
               <FocusOnPage seq={seq} />
             </Suspense>
           </PageBoundary>
-        </OverlayScrollbarsComponent>
+        </PageArea>
       </div>
       {Dialog && (
         <Suspense fallback={null}>
