@@ -1,4 +1,4 @@
-import { Progress, VisuallyHidden } from '@mantine/core'
+import { Progress } from '@mantine/core'
 import { IconCopy, IconFileUpload, IconX } from '@tabler/icons-react'
 import { type DragEvent, useEffect, useRef, useState } from 'react'
 import { errorText } from '../../shared/errors/explain-error.ts'
@@ -18,6 +18,7 @@ import { PhysicalButton } from '../ui/physical-button.tsx'
 import { spokenPercent } from '../ui/spoken-percent.ts'
 import { useCopied } from '../ui/use-copied.ts'
 import { useTellFailure } from '../ui/use-tell-failure.ts'
+import { VisuallyHidden } from '../ui/visually-hidden.tsx'
 import {
   classifyStartFailure,
   hasSupportedExtension,

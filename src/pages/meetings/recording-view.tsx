@@ -1,4 +1,4 @@
-import { Progress, TextInput, VisuallyHidden } from '@mantine/core'
+import { Progress, TextInput } from '@mantine/core'
 import {
   IconAlertTriangle,
   IconBulb,
@@ -22,6 +22,7 @@ import { TactileBadge } from '../ui/tactile-badge.tsx'
 import { vyraPalette } from '../ui/tokens.ts'
 import { isImeComposingEvent } from '../ui/typing-target.ts'
 import { VirtualLines } from '../ui/virtual-lines.tsx'
+import { VisuallyHidden } from '../ui/visually-hidden.tsx'
 import { EditableSegment } from './editable-segment.tsx'
 import { formatElapsed } from './labels.ts'
 import lineClasses from './lines.module.css'

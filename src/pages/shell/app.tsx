@@ -1,4 +1,3 @@
-import { type MantineColorSchemeManager, MantineProvider } from '@mantine/core'
 import { useEffect, useLayoutEffect } from 'react'
 import { isValidLocale } from '../../shared/texts/lookup.ts'
 import { useSystemAudioCapture } from '../captions/use-system-audio-capture.ts'
@@ -8,6 +7,7 @@ import { AppNavigationProvider } from '../navigation/navigation.tsx'
 import { SettingsText } from '../navigation/place-text.tsx'
 import { I18nProvider, type Language, useI18n } from '../texts/i18n.tsx'
 import { keepFocus } from '../ui/kept-focus.ts'
+import { LibraryProvider } from '../ui/library-provider.tsx'
 import { NotifyProvider } from '../ui/notices.tsx'
 import { Shell } from './shell.tsx'
 import { useWindowTheme } from './use-window-theme.ts'
@@ -33,28 +33,14 @@ function SyncedLocale() {
   return null
 }
 
-/** The library's own would have the first drawing wait for a store on the disk, though the scheme is given. */
-const NO_SCHEME_STORE: MantineColorSchemeManager = {
-  get: (scheme) => scheme,
-  set() {},
-  subscribe() {},
-  unsubscribe() {},
-  clear() {},
-}
-
 /** Begins with the stored theme and language, and follows their changes. */
 export function App(first: { theme: unknown; language: Language; linuxFont: string | null }) {
-  const { scheme, theme, variables } = useWindowTheme(first.theme, first.linuxFont)
+  const themeKey = useWindowTheme(first.theme)
   useSystemAudioCapture()
   useEffect(() => keepFocus(document), [])
   useEffect(followKeyboardLayout, [])
   return (
-    <MantineProvider
-      theme={theme}
-      forceColorScheme={scheme}
-      colorSchemeManager={NO_SCHEME_STORE}
-      cssVariablesResolver={variables}
-    >
+    <LibraryProvider themeKey={themeKey} linuxFont={first.linuxFont}>
       <I18nProvider first={first.language} save={saveLocale}>
         <SyncedLocale />
         <AppNavigationProvider>
@@ -63,6 +49,6 @@ export function App(first: { theme: unknown; language: Language; linuxFont: stri
           </NotifyProvider>
         </AppNavigationProvider>
       </I18nProvider>
-    </MantineProvider>
+    </LibraryProvider>
   )
 }

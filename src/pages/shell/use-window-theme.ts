@@ -1,15 +1,14 @@
 import { useEffect, useState } from 'react'
-import { isThemeKey } from '../../shared/theme/palettes.ts'
+import { isThemeKey, type ThemeKey } from '../../shared/theme/palettes.ts'
 import { resolvePopupThemeKey } from '../../shared/theme/popup-theme.ts'
 import { desktopApi } from '../desktop-api.ts'
-import { getTheme, type WindowTheme } from '../ui/theme.ts'
 
 const DARK_PREFERENCE = '(prefers-color-scheme: dark)'
 
 const isMode = (value: unknown) => value === 'auto' || value === 'system' || isThemeKey(value)
 
 /** Follows the stored theme and, in "auto", the operating system. */
-export function useWindowTheme(stored: unknown, linuxFont: string | null): WindowTheme {
+export function useWindowTheme(stored: unknown): ThemeKey {
   const [mode, setMode] = useState(isMode(stored) ? stored : 'auto')
   const [prefersDark, setPrefersDark] = useState(() => matchMedia(DARK_PREFERENCE).matches)
 
@@ -26,5 +25,5 @@ export function useWindowTheme(stored: unknown, linuxFont: string | null): Windo
     }
   }, [])
 
-  return getTheme(resolvePopupThemeKey(mode, prefersDark), linuxFont)
+  return resolvePopupThemeKey(mode, prefersDark)
 }

@@ -1,8 +1,8 @@
-import { VisuallyHidden } from '@mantine/core'
 import { type ReactNode, useId } from 'react'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { Tooltip } from '../ui/tooltip.tsx'
+import { VisuallyHidden } from '../ui/visually-hidden.tsx'
 import { type ChartBar, grouped } from './chart-series.ts'
 import classes from './insights.module.css'
 

@@ -1,4 +1,4 @@
-import { CloseButton, TextInput, VisuallyHidden } from '@mantine/core'
+import { CloseButton, TextInput } from '@mantine/core'
 import { useDebouncedValue } from '@mantine/hooks'
 import { IconSearch } from '@tabler/icons-react'
 import { type KeyboardEvent, useEffect, useRef } from 'react'
@@ -8,6 +8,7 @@ import { useI18n } from '../texts/i18n.tsx'
 import { withOwnShortcuts } from '../texts/shortcut-names.ts'
 import classes from './page.module.css'
 import { isImeComposingEvent, isTypingTarget } from './typing-target.ts'
+import { VisuallyHidden } from './visually-hidden.tsx'
 
 /** Once for a word, and not for each of its letters. */
 const TOLD_AFTER_MS = 600
