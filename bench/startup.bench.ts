@@ -10,7 +10,7 @@ import { median, report } from './support/figures.ts'
 import { timeOfLine } from './support/log-times.ts'
 import { processTree } from './support/processes.ts'
 
-const ROUNDS = 10
+const ROUNDS = 12
 const IDLE_MS = 5000
 /** By then both are long painted. */
 const PAINTED_MS = 3000
@@ -26,8 +26,10 @@ try {
   const emptyProgram = writeEmptyProgram()
   // The first start sets up the data folder: that happens once in a program's life.
   for (let round = 0; round <= ROUNDS; round += 1) {
-    // They take turns, so that a busy moment of the machine strikes both.
-    for (const [name, toPaint] of Object.entries(starts)) {
+    // They take turns, so that a busy moment of the machine strikes both, and each comes second as often: what ran before
+    // has left the memory in another state.
+    const turns = Object.entries(starts)
+    for (const [name, toPaint] of round % 2 === 0 ? turns : turns.reverse()) {
       const isEmpty = name === 'an empty window'
       const startedAt = Date.now()
       const dataFolder = join(folder, isEmpty ? 'empty-data' : 'data')

@@ -33,7 +33,7 @@ const asked = Promise.withResolvers<void>()
 const shown = Promise.withResolvers<void>()
 
 /** The way to the page leads through this process several times: whatever else it does then holds that up. */
-export const firstPageFound = () => atMost(LONGEST_LOADING_MS, found.promise)
+const firstPageFound = () => atMost(LONGEST_LOADING_MS, found.promise)
 
 /** Has its scripts, which lie on that way as well, and needs nothing more to be drawn. */
 export const firstPageAsks = () => atMost(LONGEST_LOADING_MS, asked.promise)
