@@ -2,7 +2,7 @@ import { isDeepStrictEqual } from 'node:util'
 import type { BrowserWindow } from 'electron'
 import type { PayloadOf } from '../../shared/ipc/contract.ts'
 import type { HeardByPopup } from '../../shared/ipc/popup-api.ts'
-import { type DipPoint, placeNearCursor, type Rectangle, type Size } from '../../shared/popups/placement.ts'
+import { type DipPoint, fitInto, placeNearCursor, type Rectangle, type Size } from '../../shared/popups/placement.ts'
 import { sendToPopupWindow } from './popup-messages.ts'
 import { createPopupWindow, type PopupWindowSpec } from './popup-window-factory.ts'
 import { followDisplays, inWholePixels, keepInSight, screenGeometry } from './screen-geometry.ts'
@@ -67,8 +67,9 @@ export function placePopupNearCursor(
   size: Size,
   cursor: DipPoint = screenGeometry.cursor(),
 ): void {
-  const position = placeNearCursor(cursor, size, screenGeometry.workAreaNear(cursor))
-  setPopupBounds(window, { ...position, ...size })
+  const area = screenGeometry.workAreaNear(cursor)
+  const fitting = fitInto(size, area)
+  setPopupBounds(window, { ...placeNearCursor(cursor, fitting, area), ...fitting })
 }
 
 export function setPopupBounds(window: BrowserWindow, bounds: Rectangle): void {

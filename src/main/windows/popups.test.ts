@@ -114,6 +114,13 @@ test.each([
   expect(onlyWindow().getBounds()).toMatchObject({ width: 340, height })
 })
 
+test('a picker on a much enlarged display keeps all of itself in sight', () => {
+  setDisplays({ workArea: { x: 0, y: 0, width: 640, height: 330 } })
+  moveCursor(320, 180)
+  showHistoryPicker(Array.from({ length: 10 }, (_, id) => ({ id: `${id}`, originalText: '', createdAt: 0 })))
+  expect(onlyWindow().getBounds()).toEqual({ x: 130, y: 0, width: 380, height: 330 })
+})
+
 test('a picker that is shown again while it fades stays', () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   showHistoryPicker([])

@@ -4,6 +4,7 @@ import {
   asDipRect,
   clampInto,
   type DipPoint,
+  fitInto,
   type Point,
   type Rectangle,
   type ScreenGeometryPort,
@@ -64,7 +65,7 @@ export function followDisplays(listener: () => void): () => void {
 export function keepInSight(window: BrowserWindow): void {
   const bounds = window.getBounds()
   const { workArea } = screen.getDisplayMatching(bounds)
-  const size = { width: Math.min(bounds.width, workArea.width), height: Math.min(bounds.height, workArea.height) }
+  const size = fitInto(bounds, workArea)
   window.setBounds(inWholePixels({ ...size, ...clampInto(bounds, size, workArea) }))
 }
 

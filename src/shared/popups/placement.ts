@@ -148,6 +148,11 @@ export function clampInto({ x, y }: Point, size: Size, area: Rectangle): Point {
   }
 }
 
+/** On an enlarged display there may be less room than a window was made for. */
+export function fitInto({ width, height }: Size, area: Size): Size {
+  return { width: Math.min(width, area.width), height: Math.min(height, area.height) }
+}
+
 function fitsInWorkArea({ x, y }: Point, size: Size, area: Rectangle): boolean {
   return x >= area.x && y >= area.y && x + size.width <= area.x + area.width && y + size.height <= area.y + area.height
 }
