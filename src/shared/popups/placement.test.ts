@@ -63,6 +63,15 @@ describe('placing the suggestion panel', () => {
   })
 
   test.each([
+    ['below', 116, { y: 140, maxHeight: 220, grow: 'down' }],
+    ['above', 201, { y: 0, maxHeight: 195, grow: 'up' }],
+  ])('stays %s the line on a much enlarged screen', (_, y, expected) => {
+    const enlarged = { bounds: rect(0, 0, 640, 360), scale: 1, physicalOrigin: { x: 0, y: 0 } }
+    const placement = placeAnchoredPanel(portOver([enlarged], { x: 0, y: 0 }), rect(50, y, 1, 18), 'caret', PANEL)
+    expect(placement).toMatchObject(expected)
+  })
+
+  test.each([
     ['up', 100, 638, 100],
     ['down', 100, 500, 100],
     ['down', 0, 500, 1],

@@ -106,15 +106,20 @@ export function placeAnchoredPanel(
   const cursor = port.cursor()
   const anchor = isUsableRect(physicalAnchor) ? port.toDip(physicalAnchor) : null
   const workArea = port.workAreaNear(anchor ? asDipPoint({ x: anchor.x, y: anchor.y + anchor.height }) : cursor)
-  const { x, y } = anchorFloatingPanelInDips(anchor, anchorKind, cursor, size, workArea, gap)
-  const referenceTop = (anchor ?? cursor).y
-  return {
-    x,
-    y,
-    width: size.width,
-    maxHeight: size.height,
-    grow: y + size.height <= referenceTop ? 'up' : 'down',
-  }
+  const line = anchor ?? { ...cursor, width: 0, height: 0 }
+  const isField = anchor !== null && anchorKind === 'element'
+  const height = isField ? size.height : heightBesideLine(line, size.height, workArea, gap)
+  const { width } = size
+  const { x, y } = anchorFloatingPanelInDips(anchor, anchorKind, cursor, { width, height }, workArea, gap)
+  return { x, y, width, maxHeight: height, grow: y + height <= line.y ? 'up' : 'down' }
+}
+
+/** A higher panel would cover the line that is being written; one of less than half its height would show too little. */
+function heightBesideLine(line: Rectangle, wanted: number, workArea: Rectangle, gap: number): number {
+  const above = line.y - workArea.y
+  const below = workArea.y + workArea.height - line.y - line.height
+  const room = Math.floor(Math.max(above, below) - gap)
+  return room < wanted / 2 ? wanted : Math.min(room, wanted)
 }
 
 /**
