@@ -405,16 +405,19 @@ test('another account’s database never opens before the lines of a running mee
   expect(row?.rawTranscript).toBe('[00:00] gerade gesagt')
 })
 
-test('a recording that the database refuses is held until it takes it', async () => {
+test('a stopped recording that a full disk refuses is being saved, not recorded, until it takes it', async () => {
   const { sessionId } = await meetings.startRecording()
-  captions.say('vor dem Stopp')
+  expect(getSession(sessionId).status).toBe('recording')
+  const text = 'vor dem Stopp '.repeat(10_000).trim()
+  captions.say(text)
   const database = getDatabase().$client
-  database.exec('ALTER TABLE meeting_sessions RENAME TO hidden')
+  database.pragma(`max_page_count = ${database.pragma('page_count', { simple: true })}`)
   await meetings.stopRecording()
   expect(meetings.getState()).toBe('idle')
-  database.exec('ALTER TABLE hidden RENAME TO meeting_sessions')
+  expect(getSession(sessionId).status).toBe('processing')
+  database.pragma('max_page_count = 1000000')
   await meetings.shutdown()
-  expect(getSession(sessionId)).toMatchObject({ status: 'completed', rawTranscript: '[00:00] vor dem Stopp' })
+  expect(getSession(sessionId)).toMatchObject({ status: 'completed', rawTranscript: `[00:00] ${text}` })
 })
 
 test('words that come while the program ends follow the corrected lines', async () => {

@@ -10,7 +10,7 @@ import { meetingDocuments, meetingMemos, meetingSessions } from '../data/tables.
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLogger } from '../system/logger.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
-import { syncStateRecordingLedger } from './recording/local-recording-ledger.ts'
+import { isWaitingToBeStored, syncStateRecordingLedger } from './recording/local-recording-ledger.ts'
 import { meetingTranscripts, type TranscriptRevision, transcriptBase } from './transcript-store.ts'
 
 export type MeetingRow = typeof meetingSessions.$inferSelect
@@ -35,9 +35,13 @@ export function getSessions(page: number, pageSize: number): MeetingSessionListP
   return { sessions: sessions.map(asShown), total, page, pageSize, totalPages: Math.ceil(total / pageSize) }
 }
 
-/** What another device began and never ended is shown as cut off; only that device can end it. */
+/**
+ * What another device began and never ended is shown as cut off; only that device can end it. What was stopped here may
+ * have to wait for room on the disk.
+ */
 function asShown<Meeting extends Pick<MeetingRow, 'id' | 'status' | 'startedAt' | 'gaps'>>(meeting: Meeting): Meeting {
   const { id, status, startedAt, gaps } = meeting
+  if (status === 'recording' && isWaitingToBeStored(id)) return { ...meeting, status: 'processing' }
   const isRunning = status === 'recording' || status === 'processing'
   if (!isRunning || Date.now() - startedAt < LONGEST_RECORDING_MS || syncStateRecordingLedger.isLocal(id))
     return meeting

@@ -3,6 +3,7 @@ import { partPathOf } from '../../audio/disk-wav-audio-sink.ts'
 import { isDiskFull } from '../../data/damage.ts'
 import { bringRowsToDisk, getDatabase } from '../../data/database.ts'
 import { RefusedWrites } from '../../data/refused-writes.ts'
+import { freeRoom, freeSomeRoom, reserveRoom } from '../../data/reserved-room.ts'
 import { syncQueue } from '../../data/sync-queue.ts'
 import { safeSendToRenderer } from '../../ipc/broadcast.ts'
 import { bringToDisk } from '../../system/atomic-file.ts'
@@ -10,7 +11,7 @@ import { getLogger } from '../../system/logger.ts'
 import { meetingAudioFilePathSync, reservedRoomPath } from '../meeting-audio.ts'
 import { findMeeting } from '../meeting-records.ts'
 import { clearMark, closeInterruptedMeetings } from './interrupted-recordings.ts'
-import type { LocalRecordingLedger } from './local-recording-ledger.ts'
+import { type LocalRecordingLedger, setRecordedNow } from './local-recording-ledger.ts'
 import type { MeetingRecordingSession, MeetingRecordingSnapshot } from './meeting-recording-session.ts'
 import {
   checkpointRecording,
@@ -21,7 +22,6 @@ import {
   updateMeeting,
   wordsOf,
 } from './recording-rows.ts'
-import { freeRoom, freeSomeRoom, reserveRoom } from './reserved-room.ts'
 
 const log = getLogger('MeetingModeService')
 
@@ -42,12 +42,14 @@ export class RecordingKeeper {
       insertRecordingMeeting(id, startedAt)
       this.#ledger.mark(id)
     })
+    setRecordedNow(id)
     this.#saved = {}
     reserveRoom(reservedRoomPath())
   }
 
   /** The last of the recording is stored next: a disk that has filled up meanwhile must still take it. */
   end(): void {
+    setRecordedNow(undefined)
     freeRoom(reservedRoomPath())
   }
 
