@@ -17,7 +17,8 @@ export class RefusedWrites {
     this.#timer ??= setInterval(() => this.retry(), RETRY_INTERVAL_MS).unref()
   }
 
-  retry(): void {
+  /** Whether some still wait. */
+  retry(): boolean {
     for (const [id, write] of this.#writes) {
       try {
         if (isDatabaseOpen() && write()) this.#writes.delete(id)
@@ -25,8 +26,9 @@ export class RefusedWrites {
         // The reason was told when it was refused first.
       }
     }
-    if (this.#writes.size > 0) return
+    if (this.#writes.size > 0) return true
     clearInterval(this.#timer)
     this.#timer = undefined
+    return false
   }
 }

@@ -3,6 +3,7 @@ import { expect, test, vi } from 'vitest'
 import type { ZaredSession } from '../../shared/dictation/session.ts'
 import { createFsRecordingStore } from '../audio/recording-store.ts'
 import { getDatabase } from '../data/database.ts'
+import { freeSomeRoom } from '../data/reserved-room.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
@@ -11,6 +12,7 @@ import { keepFailedDictation, persistCompletedZaredSessionSafe } from './session
 import { isPasswordFocused } from './text-around-caret.ts'
 
 vi.mock(import('./text-around-caret.ts'), () => ({ isPasswordFocused: vi.fn(async () => true) }) as never)
+vi.mock(import('../data/reserved-room.ts'), { spy: true })
 dataFolderPerTest()
 
 async function complete(id: string, willInsert: boolean, hasFailed = false) {
@@ -30,12 +32,29 @@ test('what was dictated into a password field leaves neither a record nor its so
   expect(await complete('letter', true)).toEqual({ isRecorded: true, hasSound: true })
 })
 
+const makeRoom = () => getDatabase().$client.pragma('max_page_count = 1000000')
+
 test.each([
-  ['soon', () => vi.advanceTimersByTime(60_000)],
-  ['also if the program ends first', () => getShutdownRegistry().disposeAll(1000)],
-])('a dictation that a full disk keeps out of the records is there when it has room again, %s', async (_, pass) => {
+  [
+    'soon after there is room',
+    () => {
+      makeRoom()
+      vi.advanceTimersByTime(60_000)
+    },
+  ],
+  [
+    'also if the program ends on the full disk',
+    async () => {
+      const { freeSomeRoom: free } =
+        await vi.importActual<typeof import('../data/reserved-room.ts')>('../data/reserved-room.ts')
+      vi.mocked(freeSomeRoom).mockImplementation((folder) => free(folder) && Boolean(makeRoom()))
+      await getShutdownRegistry().disposeAll(1000)
+    },
+  ],
+])('a dictation that a full disk keeps out of the records is there %s', async (_, pass) => {
   vi.useFakeTimers({ toFake: ['setInterval'] })
   vi.mocked(isPasswordFocused).mockResolvedValue(false)
+  await complete('before', true)
   const { $client } = getDatabase()
   const pages = $client.pragma('page_count', { simple: true })
   $client.pragma(`max_page_count = ${pages}`)
@@ -45,8 +64,7 @@ test.each([
   const completed = { session, finalText: 'All of it', audioPath: null, willInsert: true }
   await persistCompletedZaredSessionSafe(report, completed)
   expect(report.mock.lastCall?.[0].reason).toEqual({ key: 'error.recordWaits' })
-  expect(getHistoryService().getAll().total).toBe(0)
-  $client.pragma('max_page_count = 1000000')
-  await pass()
   expect(getHistoryService().getAll().total).toBe(1)
+  await pass()
+  expect(getHistoryService().getAll().total).toBe(2)
 })

@@ -1,9 +1,16 @@
+import { join } from 'node:path'
+import { app } from 'electron'
 import { ErrorCode, wrapError } from '../../shared/errors.ts'
 import type { HistoryEntry } from '../../shared/records/types.ts'
 import { currentAccountScope } from '../data/account-scope.ts'
 import { RefusedWrites } from '../data/refused-writes.ts'
+import { freeSomeRoom, reserveRoom } from '../data/reserved-room.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
+
+/** A megabyte, for the words that still wait for room when the program ends. */
+const LAST_PORTIONS = 4
+const reservedRoomPath = () => join(app.getPath('userData'), 'reserved-room')
 
 let refused: RefusedWrites | undefined
 
@@ -14,7 +21,9 @@ let refused: RefusedWrites | undefined
 export function recordNowOrLater(sessionId: string, record: (createdAt: number) => HistoryEntry): HistoryEntry {
   const now = Date.now()
   try {
-    return record(now)
+    const entry = record(now)
+    reserveRoom(reservedRoomPath(), LAST_PORTIONS)
+    return entry
   } catch (thrown) {
     const scope = currentAccountScope()
     refused ??= openRefused()
@@ -30,7 +39,10 @@ export function recordNowOrLater(sessionId: string, record: (createdAt: number) 
 
 function openRefused(): RefusedWrites {
   const writes = new RefusedWrites()
-  // There may be room again, and no time for the next try.
-  getShutdownRegistry().register({ name: 'held-records', dispose: () => writes.retry() })
+  // There is no time for a later try.
+  const writeNow = () => {
+    while (writes.retry() && freeSomeRoom(reservedRoomPath()));
+  }
+  getShutdownRegistry().register({ name: 'held-records', dispose: writeNow })
   return writes
 }
