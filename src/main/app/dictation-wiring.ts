@@ -152,9 +152,11 @@ function showOtherFailures(show: (error: VyraError) => void): void {
   captions.on('microphone-lost', show)
   getLocalSTTService().on('model-damaged', (error) => tellMainWindow({ error, session: null }))
   // The file's own page says what went wrong; this brings the offer to download the model.
-  getFileTranscriptionService().on('failure', (error) => {
+  const files = getFileTranscriptionService()
+  files.on('failure', (error) => {
     if (error.code === ErrorCode.STTModelNotFound) tellMainWindow({ error, session: null })
   })
+  files.on('unrecorded', show)
   const meetings = getMeetingModeService()
   meetings.on('sound-lost', show)
   // The page says it too, but whoever has gone to the meeting's own window believes that it is being recorded, or saved.

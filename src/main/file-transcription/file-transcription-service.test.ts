@@ -19,7 +19,7 @@ import { app } from 'electron'
 import { afterAll, beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { TranscriptionResult } from '../../shared/speech/types.ts'
-import { closeCurrent, openForUser } from '../data/database.ts'
+import { announceStale, closeCurrent, getDatabase, openForUser } from '../data/database.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
 import { connectDictation } from '../speech/speaker-first.ts'
@@ -126,6 +126,23 @@ test('a text that is ready only after a change of account is no record of the ne
   expect(getHistoryService().getAll().entries).toEqual([])
   openForUser('ann')
   expect(getHistoryService().getAll().entries).toHaveLength(1)
+  closeCurrent()
+})
+
+test('the text of a file that a full disk keeps out of the records is added once there is room, and its user is told', async () => {
+  app.setPath('userData', folder)
+  openForUser('eve')
+  const { $client } = getDatabase()
+  $client.pragma(`max_page_count = ${$client.pragma('page_count', { simple: true })}`)
+  const text = Array.from({ length: 200 }, (_, at) => `${at}`.padEnd(1000, 'o')).join(' ')
+  transcribe.mockImplementation(async () => heard(text))
+  const told = vi.fn()
+  await service.on('unrecorded', told).startTranscription(speech)
+  expect(told.mock.lastCall?.[0].reason).toEqual({ key: 'error.recordWaits' })
+  $client.pragma('max_page_count = 1000000')
+  // As every 15 seconds.
+  announceStale(getDatabase())
+  expect(getHistoryService().getAll().entries).toMatchObject([{ mode: 'file-transcription' }])
   closeCurrent()
 })
 

@@ -4,7 +4,7 @@ import { mkdir, rm } from 'node:fs/promises'
 import { basename, extname, join } from 'node:path'
 import { app } from 'electron'
 import { SUPPORTED_MEDIA_EXTENSIONS } from '../../shared/constants.ts'
-import { ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
+import { ErrorCode, errorFrom, VyraError, wrapError } from '../../shared/errors.ts'
 import type {
   FileTranscriptionProgress,
   FileTranscriptionResult,
@@ -17,6 +17,7 @@ import { findCut } from '../audio/speech-pauses.ts'
 import { PCM16_MONO_16K_BYTES_PER_SECOND } from '../audio/wav.ts'
 import { currentAccountScope } from '../data/account-scope.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
+import { recordNowOrLater } from '../records/held-records.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { getRuntimeProvisioner } from '../runtime/runtime-provisioner.ts'
 import { configGet } from '../settings/config-service.ts'
@@ -68,6 +69,8 @@ interface FileTranscriptionEvents {
   progress: [FileTranscriptionProgress]
   complete: [FileTranscriptionResult]
   failure: [VyraError]
+  /** The record of a finished one has to wait. */
+  unrecorded: [VyraError]
 }
 
 /** Turns one audio or video file at a time into text. */
@@ -185,8 +188,32 @@ export class FileTranscriptionService extends EventEmitter<FileTranscriptionEven
       processingTimeMs: Date.now() - startedAt,
     }
     // What one account's file says is no record of the next.
-    if (saveToHistory !== false && result.fullText && currentAccountScope() === account) keepInHistory(result)
+    if (saveToHistory !== false && result.fullText && currentAccountScope() === account) this.#record(result)
     return result
+  }
+
+  #record({ jobId, fullText, filePath, totalDurationSec, processingTimeMs }: FileTranscriptionResult): void {
+    try {
+      recordNowOrLater(jobId, (createdAt) =>
+        getHistoryService().create({
+          originalText: fullText,
+          mode: 'file-transcription',
+          status: 'completed',
+          audioLocalPath: filePath,
+          duration: totalDurationSec,
+          wordCount: countLexicalWords(fullText),
+          sttModel: configGet('sttModelId'),
+          sttLatencyMs: processingTimeMs,
+          appVersion: app.getVersion(),
+          createdAt,
+        }),
+      )
+      safeSendToRenderer('app:dataChanged', { type: 'session-completed' })
+    } catch (thrown) {
+      const error = wrapError(thrown, ErrorCode.DBWriteFailed)
+      log.warn(`A transcribed file is not in the records yet: ${error.message}`)
+      this.emit('unrecorded', error)
+    }
   }
 
   async #resolveFfmpegExecutable(): Promise<string> {
@@ -264,24 +291,5 @@ function requireSupported(filePath: string): void {
   // At once: a second start must not pass while this one waits for the disk.
   if (statSync(filePath).size > MAX_FILE_SIZE_BYTES) {
     throw new VyraError(ErrorCode.FileTranscriptionFileTooLarge, 'File exceeds 2GB limit')
-  }
-}
-
-function keepInHistory({ fullText, filePath, totalDurationSec, processingTimeMs }: FileTranscriptionResult): void {
-  try {
-    getHistoryService().create({
-      originalText: fullText,
-      mode: 'file-transcription',
-      status: 'completed',
-      audioLocalPath: filePath,
-      duration: totalDurationSec,
-      wordCount: countLexicalWords(fullText),
-      sttModel: configGet('sttModelId'),
-      sttLatencyMs: processingTimeMs,
-      appVersion: app.getVersion(),
-    })
-    safeSendToRenderer('app:dataChanged', { type: 'session-completed' })
-  } catch (thrown) {
-    log.warn('Failed to save file transcription to history:', thrown)
   }
 }
