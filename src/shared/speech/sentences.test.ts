@@ -28,3 +28,17 @@ test('a line without kana has the marks of the Japanese around it', () => {
   ]
   expect(endAtSentences(parts).map(({ text }) => text)).toEqual(['それでは始めましょう。', '午後三時、第一会議室。'])
 })
+
+test('a new sentence begins with a capital in every alphabet', () => {
+  const parts = ['được rồi.', 'ở đây nhé.', 'ёлка готова.', 'œuvre finie.'].map((text, start) => ({
+    text,
+    start,
+    end: start + 1,
+  }))
+  expect(endAtSentences(parts).map(({ text }) => text)).toEqual([
+    'Được rồi.',
+    'Ở đây nhé.',
+    'Ёлка готова.',
+    'Œuvre finie.',
+  ])
+})

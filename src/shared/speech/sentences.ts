@@ -16,7 +16,7 @@ const LONGEST_TEXT = 240
 const DASH = /(^|[.?!]\s+)[-–]\s*(?=\p{L})/gu
 const QUOTED_SENTENCE = /(?<=^|[.?!]["”]?\s+)["“]([^"“”]+[.?!])["”](?!\S)/g
 /** "iPhone" stays so. */
-const SMALL_LETTER = /^[a-zà-öø-ÿа-я](?!\p{Lu})/u
+const SMALL_LETTER = /^\p{Ll}(?!\p{Lu})/u
 
 /**
  * Where the next sentence of a transcript or of a model's answer begins, behind the blanks: "3.5" stays whole, and
