@@ -17,6 +17,11 @@ test.each<[string, unknown, string]>([
   ['the reason given', new VyraError(300, 'x').because('history.entries', { count: 2 }), '2 entries'],
   ['a full disk', save(systemError('ENOSPC')), "There isn't enough free disk space. Free some space, then try again."],
   [
+    'a drive that was pulled out',
+    save(systemError('SQLITE_IOERR_WRITE')),
+    "The disk can't be read or written. Check that it's connected. If it keeps happening, restart the app.",
+  ],
+  [
     'a missing network under the HTTP client',
     save(fetchError(new AggregateError([systemError('ENETUNREACH')]))),
     "The server can't be reached. Check your internet connection, then try again.",

@@ -5,6 +5,9 @@ const REASON_BY_CODE: Record<string, TextKey | undefined> = {
   ENOSPC: 'error.diskFull',
   EDQUOT: 'error.diskFull',
   SQLITE_FULL: 'error.diskFull',
+  // As of a drive that was pulled out.
+  EIO: 'error.diskFails',
+  SQLITE_IOERR: 'error.diskFails',
   EACCES: 'error.noAccess',
   EPERM: 'error.noAccess',
   EROFS: 'error.noAccess',
