@@ -1,5 +1,6 @@
 import type { PayloadOf } from '../../shared/ipc/contract.ts'
 import type { HeardByPopup, PopupApi } from '../../shared/ipc/popup-api.ts'
+import { pixelsAround } from './cut-out.ts'
 
 /** Missing when the page is opened outside the program; it then stays as it is. */
 const popupAPI = (globalThis as { popupAPI?: PopupApi }).popupAPI
@@ -63,11 +64,7 @@ function tellPanels() {
   const shown = [...document.querySelectorAll(PANELS)].filter((panel) =>
     panel.checkVisibility({ checkOpacity: true, checkVisibilityCSS: true }),
   )
-  const panels = shown.map((panel) => {
-    const { left, top, right, bottom } = panel.getBoundingClientRect()
-    const [x, y] = [Math.round(left), Math.round(top)]
-    return { x, y, width: Math.round(right) - x, height: Math.round(bottom) - y }
-  })
+  const panels = shown.map((panel) => pixelsAround(panel.getBoundingClientRect(), devicePixelRatio))
   if (told === JSON.stringify(panels)) return
   told = JSON.stringify(panels)
   send('popup:panelsChanged', panels)
