@@ -72,3 +72,12 @@ test.each<[name: string, toolkit: string, window: Answers, character: Answers, y
   const caret = await caretRectangle(bus, place, await positionsIn(bus, ['program', 'window']))
   expect(caret).toMatchObject({ y, height: expect.toSatisfy((height: number) => height > 0) })
 })
+
+test('only pages tell places as the display has them on an enlarged desktop', async () => {
+  const areEnlarged = async (toolkit: string) => {
+    const bus = { property: async () => toolkit, call: async () => [[0, 0, 9, 9]] } as unknown as AccessibilityBus
+    return (await positionsIn(bus, ['program', 'window'])).areEnlarged === true
+  }
+  const programs = ['Chromium', 'Gecko', 'Qt', 'gtk'].map(areEnlarged)
+  expect(await Promise.all(programs)).toEqual([true, true, false, false])
+})

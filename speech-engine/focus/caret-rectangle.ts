@@ -13,11 +13,15 @@ interface Positions {
   relativeTo: typeof ON_SCREEN | typeof IN_WINDOW
   x: number
   y: number
+  /** In the display's pixels; other programs leave out by what whole number the desktop enlarges them. */
+  areEnlarged?: boolean
 }
 
 const ON_SCREEN = 0
 const IN_WINDOW = 1
 const AS_TOLD: Positions = { relativeTo: ON_SCREEN, x: 0, y: 0 }
+/** Browsers, and programs that are made of pages. */
+const TELLS_PIXELS = /^(?:Chromium|Gecko)$/
 export const IN_PLACE: Positions = { relativeTo: IN_WINDOW, x: 0, y: 0 }
 
 /**
@@ -27,7 +31,7 @@ export const IN_PLACE: Positions = { relativeTo: IN_WINDOW, x: 0, y: 0 }
 export async function positionsIn(bus: AccessibilityBus, window: Accessible): Promise<Positions> {
   const program = [window[0], '/org/a11y/atspi/accessible/root'] as const
   const toolkit = await bus.property(program, 'Application.ToolkitName').catch(() => '')
-  if (toolkit !== 'gtk') return AS_TOLD
+  if (toolkit !== 'gtk') return { ...AS_TOLD, areEnlarged: TELLS_PIXELS.test(String(toolkit)) }
   const [outer, inner] = await Promise.all([rectangleOf(bus, window), rectangleOf(bus, window, IN_PLACE)])
   if (!outer || !inner) return AS_TOLD
   return { relativeTo: IN_WINDOW, x: outer.x - inner.x, y: outer.y - inner.y }

@@ -84,6 +84,7 @@ async function describe(bus: AccessibilityBus, focus: Focus): Promise<Reading> {
     controlId: [id, inputName, /^(?:email|tel|url)$/.test(inputType) && inputType].filter(Boolean).join(' '),
     className,
     elementRect,
+    arePlacesEnlarged: positions.areEnlarged === true,
     windowTitle: title,
     processId,
   }

@@ -2,7 +2,7 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { ClipboardItem, clipboard } from 'electron'
 import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
-import { resetDesktop } from '../../../desktop-stand-in/steering.ts'
+import { resetDesktop, setDisplays } from '../../../desktop-stand-in/steering.ts'
 import { ErrorCode } from '../../shared/errors.ts'
 import { isTerminalHost } from '../../shared/typing/applications.ts'
 import { ScreenContextService } from './screen-context-service.ts'
@@ -141,6 +141,14 @@ test('the focused field is read in one request, and left in peace after failures
   expect(await textOf({ ...other, controlName: 'Password rules', textSource: 'text' })).toBe('secret')
   // Web editors keep blanks at the end by writing them so.
   expect(await textOf({ ...other, text: 'Ça va\u00a0? Oui.\u00a0\nI see.\u00a0' })).toBe('Ça va\u00a0? Oui. \nI see. ')
+
+  setDisplays({ scaleFactor: 2 })
+  const caretOf = async (arePlacesEnlarged?: boolean) => {
+    answer = { ...field, caretRect: elementRect, arePlacesEnlarged }
+    return (await service.getSnapshot(now)).caretRect
+  }
+  expect(await caretOf(false)).toEqual({ x: 20, y: 20, width: 400, height: 60 })
+  expect([await caretOf(true), await caretOf()]).toEqual([elementRect, elementRect])
 
   requests = 6
   answer = { available: false, reason: 'uiautomation-missing' }

@@ -5,6 +5,7 @@ import { engineFetch } from '../speech-engine/engine-key.ts'
 import { getLocalSTTService } from '../speech-engine/local-stt-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { steadyNow } from '../system/steady-clock.ts'
+import { desktopScale } from '../windows/screen-geometry.ts'
 import { PasswordFields } from './password-fields.ts'
 
 const log = getLogger('UiaContextService')
@@ -119,6 +120,7 @@ function readSnapshot(answer: Record<string, unknown>, now: number): FocusSnapsh
   const isPassword = answer.isPassword === true
   const toldAt = number(answer.capturedAt)
   const { controlType, controlName, controlId, className } = answer
+  const scale = answer.arePlacesEnlarged === false ? desktopScale() : 1
   return {
     available: true,
     isPassword,
@@ -132,8 +134,8 @@ function readSnapshot(answer: Record<string, unknown>, now: number): FocusSnapsh
     textSource: isPassword ? 'none' : textSource(answer.textSource),
     text: isPassword ? '' : text(answer.text).replace(WEB_BLANK, ' '),
     caretOffset: isPassword ? null : number(answer.caretOffset),
-    caretRect: rectangle(answer.caretRect),
-    elementRect: rectangle(answer.elementRect),
+    caretRect: rectangle(answer.caretRect, scale),
+    elementRect: rectangle(answer.elementRect, scale),
     windowTitle: typeof answer.windowTitle === 'string' ? answer.windowTitle : null,
     appName: null,
     processId: number(answer.processId),
@@ -146,10 +148,10 @@ function textSource(value: unknown): FocusTextSource {
   return value === 'value' || value === 'text' || value === 'legacy' ? value : 'none'
 }
 
-function rectangle(value: unknown): ScreenRectangle | null {
+function rectangle(value: unknown, scale: number): ScreenRectangle | null {
   const { x, y, width, height } = asRecord(value)
   return typeof x === 'number' && typeof y === 'number' && typeof width === 'number' && typeof height === 'number'
-    ? { x, y, width, height }
+    ? { x: x * scale, y: y * scale, width: width * scale, height: height * scale }
     : null
 }
 

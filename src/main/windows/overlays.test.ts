@@ -94,8 +94,8 @@ describe('suggestion overlay', () => {
 
   test.runIf(process.platform === 'linux').each([
     [1.5, 200],
-    [2, 300],
-    [2.5, 240],
+    [2, 150],
+    [2.5, 120],
   ])('lies at the caret on a desktop enlarged %d times', (scaleFactor, x) => {
     setDisplays({ workArea: { x: 0, y: 0, width: 1920, height: 1040 }, scaleFactor })
     showSuggestionOverlay({

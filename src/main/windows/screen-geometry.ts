@@ -27,7 +27,15 @@ function createShellScreenGeometry(
     /** A Mac's programs tell their positions as the shell does. */
     toDip({ x, y, width, height }: Rectangle) {
       const given = { x, y, width, height }
-      if (platform === 'linux') return asDipRect(withoutFontScale(given, facility.getPrimaryDisplay().scaleFactor))
+      if (platform === 'linux') {
+        const { scaleFactor } = facility.getPrimaryDisplay()
+        return asDipRect({
+          x: x / scaleFactor,
+          y: y / scaleFactor,
+          width: width / scaleFactor,
+          height: height / scaleFactor,
+        })
+      }
       const converted = platform === 'win32' && facility.screenToDipRect?.(null, inWholePixels(given))
       return asDipRect(converted || given)
     },
@@ -39,13 +47,10 @@ function createShellScreenGeometry(
 export const screenGeometry = createShellScreenGeometry(screen)
 
 /**
- * Desktops on Linux enlarge by whole numbers what programs draw, who leave that out of the positions that they tell.
- * The rest, as of 150 %, comes from larger fonts, which only the shell takes for a scale.
+ * By what whole number a desktop on Linux enlarges its programs. The rest, as of 150 %, comes from larger fonts, which
+ * only the shell takes for a scale.
  */
-function withoutFontScale({ x, y, width, height }: Rectangle, scale: number): Rectangle {
-  const ofFonts = scale / Math.max(1, Math.floor(scale))
-  return { x: x / ofFonts, y: y / ofFonts, width: width / ofFonts, height: height / ofFonts }
-}
+export const desktopScale = (): number => Math.max(1, Math.floor(screen.getPrimaryDisplay().scaleFactor))
 
 /** Takes a place as the global hook tells it. */
 export function pointerToDip({ x, y }: Point): DipPoint {
