@@ -4,6 +4,7 @@ import { collapseRepeatedSegments, collapseRepeats, isDegenerateTranscript } fro
 test.each([
   ['네 네 네 네 네 네 네 네', '네'],
   ['네, 네, 네, 네, 좋아요', '네, 네, 네, 네, 좋아요'],
+  ['Não, não, não, não, não quero', 'Não, não, não, não, não quero'],
   ['It costs 10000000 won, call 0000 0000', 'It costs 10000000 won, call 0000 0000'],
   ['ㅋㅋㅋㅋㅋㅋ', 'ㅋㅋㅋㅋㅋㅋ'],
   ['감사합니다. 감사합니다. 감사합니다. 감사합니다.', '감사합니다.'],

@@ -6,6 +6,7 @@ const LONGEST_WORD = 4
 const LONGEST_UNIT = 41
 const PASSES = 3
 const SEPARATOR = /[\s,.!?…·]/
+const SEPARATORS = new RegExp(SEPARATOR, 'g')
 const BLANK = /\s/
 const LINE_BREAK = /[\n\r\u2028\u2029]/
 /** A text that loses more than this to its loops was nothing but loops. */
@@ -46,7 +47,7 @@ export function collapseRepeatedSegments<Segment extends { text: string; start: 
 }
 
 function normalizeForCompare(text: string): string {
-  return text.replace(/[\s,.!?…·]/g, '').toLowerCase()
+  return text.replace(SEPARATORS, '').toLowerCase()
 }
 
 /** A scan and no pattern: one that tries again from every place could stall the program on a long text. */
@@ -83,7 +84,8 @@ function findLoop(characters: readonly string[], at: number): { unit: number; en
 
 function leastCopies(unit: string): number {
   if (/\d/.test(unit)) return SHORTEST_LOOP.number
-  return unit.length <= LONGEST_WORD ? SHORTEST_LOOP.word : SHORTEST_LOOP.phrase
+  // "Es, y" is a "yes" as well.
+  return unit.replace(SEPARATORS, '').length <= LONGEST_WORD ? SHORTEST_LOOP.word : SHORTEST_LOOP.phrase
 }
 
 /** Where another copy of the unit ends that follows at once or behind separators. */
