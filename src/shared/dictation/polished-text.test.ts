@@ -108,6 +108,11 @@ test.each([
   ['custa mil duzentos e cinquenta reais e noventa centavos', 'Custa R$ 1.250,90.'],
   ['entrega até quinze de março por favor', 'Entrega até 15/03, por favor.'],
   ['ลดราคาสิบห้าเปอร์เซ็นต์ถึงสิ้นเดือน', 'ลดราคา 15% ถึงสิ้นเดือน'],
+  ['Ну, э-э, значит, коллеги, давайте начнём с бюджета.', 'Коллеги, давайте начнём с бюджета.'],
+  ['Смотрите, поставщик опаздывает на неделю.', 'Поставщик опаздывает на неделю.'],
+  ['Olha só, assim, na verdade eu revisei todos os contratos, entendeu?', 'Eu revisei todos os contratos.'],
+  ['Ờ, thì, kiểu như là mình phải ký hợp đồng trước thứ Tư ấy.', 'Mình phải ký hợp đồng trước thứ Tư.'],
+  ['เอ่อ คือว่าเราต้องเซ็นสัญญาก่อนวันพุธครับ', 'เราต้องเซ็นสัญญาก่อนวันพุธครับ'],
 ])('a text that is only written better stays: %s', (said, polished) => {
   expect(acceptPolished(said, polished)).toBe(polished)
 })

@@ -93,8 +93,20 @@ function withoutTakenBack(said: string): { meant: string; takenBack: string; tol
 const MOST_TAKEN_BACK = 8
 
 /** What people say while they look for their words. */
-const ASIDES =
-  /(?<!\p{L})(?:what i(?:['’]m| am| wanted| want| mean)(?: trying)?(?: to say)? (?:is|was)(?: that)?|what['’]?s it called|what do you call it|how do i say this|let me (?:think|see)|let['’]?s see|wie heißt das|wie soll ich sagen|comment dire|comment on dit|cómo se dice|né|tipo assim|então,? tipo(?! de)|как это сказать|(?:그러니까 )?(?:그게 )?뭐냐면|뭐라고? (?:그러지|해야 되나|하지)|뭐랄까)(?!\p{L})[,.?!…]*/giu
+const ASIDES = new RegExp(
+  `(?:(?<!\\p{L})(?:${[
+    "what i(?:['’]m| am| wanted| want| mean)(?: trying)?(?: to say)? (?:is|was)(?: that)?|what['’]?s it called|what do you call it|how do i say this|let me (?:think|see)|let['’]?s see",
+    'wie heißt das|wie soll ich sagen|comment dire|comment on dit|cómo se dice',
+    'né|tipo assim|então,? tipo(?! de)|(?:é|ah|então|tipo|assim|sabe|olha(?: só)?)(?=,)|na verdade|deixa eu ver|(?:entendeu|sabe|tá)(?=\\?)',
+    'как это сказать|э+(?:-э+)*м*|эм+|значит|как бы|это самое|так (?:сказать|скажем)|в общем-то|собственно(?: говоря)?|(?:грубо|честно|короче) говоря|понимаете|понимаешь|так вот',
+    'ờ+m*|ừ+m+|à(?=,(?! không))|(?:thì|ý là)(?=[, ])|kiểu (?:như(?: là)?|là)|nói chung(?: là)?|thực ra(?: thì)?(?: là)?|ấy(?=[,.])',
+    '(?:그러니까 )?(?:그게 )?뭐냐면|뭐라고? (?:그러지|해야 되나|하지)|뭐랄까',
+  ].join('|')})(?!\\p{L})|${
+    // Between words without blanks.
+    'เอ่อ+|อืม+|คือว่า|แบบว่า|ประมาณว่า|ก็คือ(?:ว่า|แบบ)?|อะไรประมาณ(?:นี้|เนี้ย)|อะไรอย่างนี้|จริง ?ๆ ?แล้ว|อ่ะ|น่ะ|(?<!\\p{L})(?:คือ|แบบ)(?=\\s)'
+  })[,.?!…]*`,
+  'giu',
+)
 
 /** Some say the signs and lines that they want. */
 const SPOKEN_SIGNS = new RegExp(

@@ -310,4 +310,4 @@ function keepsOpening(said: string, text: string): boolean {
 }
 
 const INTERJECTIONS =
-  /^(?:[^\p{L}\p{N}]*(?:u[hm]+|erm?|so|well|okay|ok|hey|oh|yeah|basically|actually|please|like|ähm?|also|naja|euh|ben|bah|alors|donc|bref|pues|bueno|este|eh|bom|então|tipo|ну|вот|короче|значит|слушай(?:те)?|в общем|типа|allora|cioè|dus|alltså|altså|takže|deci|yani|şey|jadi|niin|δηλαδή|یعنی)(?![\p{L}'’]))+/iu
+  /^(?:[^\p{L}\p{N}]*(?:u[hm]+|erm?|so|well|okay|ok|hey|oh|yeah|basically|actually|please|like|ähm?|also|naja|euh|ben|bah|alors|donc|bref|pues|bueno|este|eh|bom|então|tipo|(?:quer dizer|look|смотри(?:те)?)(?=,)|ну|вот|короче|значит|слушай(?:те)?|в общем|типа|allora|cioè|dus|alltså|altså|takže|deci|yani|şey|jadi|niin|δηλαδή|یعنی)(?![\p{L}'’]))+/iu
