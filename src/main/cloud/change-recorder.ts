@@ -2,14 +2,12 @@ import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { causeOf } from '../../shared/errors.ts'
 import type { ConfigChangedEvent } from '../../shared/settings/config.ts'
 import { getCurrentUserId } from '../data/database.ts'
+import { RefusedWrites } from '../data/refused-writes.ts'
 import { getLogger } from '../system/logger.ts'
 import { type AudioOwner, listLocalAudioOwners } from './audio-sync.ts'
 import { type ChangeOp, enqueueChange } from './outbox.ts'
 import { SYNCED_CONFIG_KEYS } from './settings-policy.ts'
 import { isApplyingRemoteSettings, noteChosenSetting, SETTINGS_ROW_ID } from './settings-sync.ts'
-
-/** A full disk may have room again. */
-const RETRY_MS = 10_000
 
 const log = getLogger('CloudSyncService')
 
@@ -22,8 +20,8 @@ interface ChangeRecorderOptions {
 /** Notes in the outbox what is to go to the account's other devices. Whoever made the change never hears of a failure. */
 export class ChangeRecorder {
   readonly #options: ChangeRecorderOptions
-  /** Refused by the outbox: nothing else would ever send these. */
-  #refused: { accountId: string; entity: SyncEntity; id: string; op: ChangeOp }[] = []
+  /** Nothing else would ever send these. */
+  readonly #refused = new RefusedWrites()
 
   constructor(options: ChangeRecorderOptions) {
     this.#options = options
@@ -33,29 +31,23 @@ export class ChangeRecorder {
   record(entity: SyncEntity, id: string, op: ChangeOp): void {
     const accountId = this.#openAccount()
     if (!accountId) return
-    try {
+    const note = () => {
+      if (this.#openAccount() !== accountId) return false
       enqueueChange(entity, id, op)
       this.#options.onRecorded()
+      return true
+    }
+    try {
+      note()
     } catch (thrown) {
       log.warn(`Sync enqueue ${entity}/${id} failed: ${causeOf(thrown)}`)
-      if (this.#refused.length === 0) this.#retryLater()
-      this.#refused.push({ accountId, entity, id, op })
+      this.#refused.add(`${accountId}/${entity}/${id}`, note)
     }
   }
 
   #openAccount(): string | null {
     const accountId = this.#options.accountId()
     return accountId && getCurrentUserId() === accountId ? accountId : null
-  }
-
-  #retryLater(): void {
-    setTimeout(() => {
-      const accountId = this.#openAccount()
-      const due = this.#refused.filter((change) => change.accountId === accountId)
-      this.#refused = this.#refused.filter((change) => change.accountId !== accountId)
-      if (this.#refused.length > 0) this.#retryLater()
-      for (const { entity, id, op } of due) this.record(entity, id, op)
-    }, RETRY_MS).unref()
   }
 
   recordSetting({ key, value }: ConfigChangedEvent): void {
