@@ -16,10 +16,12 @@ export async function markdownToDocx(markdown: string, title: string): Promise<B
   const writer = new WordWriter(docx)
   const heading = new docx.Paragraph({ heading: docx.HeadingLevel.TITLE, children: writer.textRuns([{ text: title }]) })
   const children = [heading, ...writer.write(await readMarkdown(markdown))]
-  const language = textLanguageOf(`${title}\n${markdown}`)
+  const value = textLanguageOf(`${title}\n${markdown}`)
+  // For Word, Thai is a script of the third kind.
+  const language = { value, eastAsia: value, bidirectional: value }
   return docx.Packer.toBuffer(
     new docx.Document({
-      styles: { default: { document: { run: { language: { value: language, eastAsia: language } } } } },
+      styles: { default: { document: { run: { language } } } },
       numbering: { config: writer.numberings },
       sections: [{ children }],
     }),

@@ -62,5 +62,6 @@ test('a Word file holds the text whole, its lists nested and numbered as written
     ...['주간 &amp; 회의', '결정', '0☐ 김 대리 견적서', '1금요일', '0셋', '시간', '내용', '00:05', '시작|끝'],
   ])
   expect(partOf('numbering')).toContain('<w:start w:val="3"/>')
+  expect(partOf('styles')).toContain('w:bidi="ko"')
   rmSync(folder, { recursive: true })
 })
