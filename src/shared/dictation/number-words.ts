@@ -223,7 +223,7 @@ function wordsOf(text: string): string[] {
 /** Where two words or one may mean another number. The Vietnamese "năm" is five, and far more often a year. */
 function withOneMeaning(text: string): string {
   return (
-    text
+    HALVES_OF_SCALES.reduce((left, [half, number]) => left.replace(half, number), text)
       .replace(/(?<=\d) ?(mio|mln|млн|mrd|mld|млрд|тыс)(?!\p{L})\.?/gu, (_, scale: string) => ` ${SHORT_SCALES[scale]}`)
       .replace(CENTURY, fromRoman)
       .replace(/quatre[- ]vingts?/g, 'octante')
@@ -238,7 +238,6 @@ function withOneMeaning(text: string): string {
       .replace(/(?<!\p{L})vent(?![\p{L}'’])/gu, 'wind')
       .replace(/\b(?:eins?|une?|una?|uma?|один)(?= (?:komma|virgule|coma|v[ií]rgula) )/g, '1')
       .replace(/(?<!\p{L})de (?=mii|milioane|miliarde)/gu, '')
-      .replace(/(?<=triệu )rưỡi/g, 'năm trăm nghìn')
       .replace(/ không trăm(?= )/g, '')
       .replace(/phần trăm/g, '%')
       .replace(
@@ -247,6 +246,23 @@ function withOneMeaning(text: string): string {
       )
   )
 }
+
+/** What a half means behind a scale: "hai nghìn rưỡi" is 2,500, "dois milhões e meio" 2,500,000. */
+const HALVES_OF_SCALES: readonly (readonly [half: RegExp, number: string])[] = [
+  [/(?<=trăm )rưỡi/g, 'năm mươi'],
+  [/(?<=(?:nghìn|ngàn) )rưỡi/g, 'năm trăm'],
+  [/(?<=triệu )rưỡi/g, 'năm trăm nghìn'],
+  [/(?<=t[ỷỉ] )rưỡi/g, 'năm trăm triệu'],
+  [/(?<=ร้อย)ครึ่ง/g, 'ห้าสิบ'],
+  [/(?<=พัน)ครึ่ง/g, 'ห้าร้อย'],
+  [/(?<=หมื่น)ครึ่ง/g, 'ห้าพัน'],
+  [/(?<=แสน)ครึ่ง/g, 'ห้าหมื่น'],
+  [/(?<=ล้าน)ครึ่ง/g, 'ห้าแสน'],
+  [/(?<=milh(?:ão|ões) )e meio(?!\p{L})/gu, 'quinhentos mil'],
+  [/(?<=mill(?:ón|ones) )y medio(?!\p{L})/gu, 'quinientos mil'],
+  [/(?<=millions? )et demi(?!\p{L})/gu, 'cinq cent mille'],
+  [/(?<=milion[ei] )e mezzo(?!\p{L})/gu, 'cinquecentomila'],
+]
 
 /** "XXIe siècle", "siglo XXI", "XXI век" */
 const CENTURY = /(?<=(?:siglo|século|secolo) )[xvi]+(?!\p{L})|\b[xvi]+(?=(?:e|ème)? siècle| (?:век|столети))/gu

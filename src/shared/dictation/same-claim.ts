@@ -53,7 +53,7 @@ function withNumbersAsSaid(said: string, numbers: ReturnType<typeof numbersIn>, 
     )
     .replace(/(?<=\d)\/(\d{1,2})(?!\d)/g, (words, month) => (monthsIn(said).includes(Number(month)) ? '' : words))
     .replace(
-      /(?<![\d.,:⁄])(\d+)([.,]5)?(?![\d⁄]| \d⁄|[.,]\d{3}|[.,]?\d* ?(?:mi[ol]|mrd|mld|м(?:лн|лрд|илл)))/gi,
+      /(?<![\d.,:⁄])(\d+)([.,]5)?(?![\d⁄]| \d⁄|[.,]\d{3}|[.,]?\d* ?(?:mi[ol]|mrd|mld|м(?:лн|лрд|илл)|triệu|t[ỷỉ]|ngh?[àì]n|ล้าน))/gi,
       inPlace,
     )
 }
