@@ -11,8 +11,8 @@ import type { SessionRun } from './session-run.ts'
 const MIN_TRANSCRIBED_BYTES = 16_000
 /** In the place of the selected text, whose own marks and words are no part of the command. */
 const SELECTED = 'x'
-/** Who selects words with keys or a double click gets a blank beside them, which stays. */
-const WITHOUT_OUTER_BLANKS = /[\S\r\n](?:.*[\S\r\n])?/s
+/** Who selects words or lines with keys or the mouse gets a blank or a line break beside them, which stays. */
+const WITHOUT_OUTER_BLANKS = /\S(?:.*\S)?/s
 
 const log = getLogger('ZaredModeService')
 

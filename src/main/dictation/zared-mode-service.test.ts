@@ -307,7 +307,7 @@ describe('the command key with a text selected', () => {
       const { matched, cleanedText } = matchKeyword(text, 'translate this', 'prefix')
       return matched ? { instructionId: 'translate', cleanedText } : null
     }
-    vi.mocked(ports.screen.selectedText).mockResolvedValue(' - A long paragraph. ')
+    vi.mocked(ports.screen.selectedText).mockResolvedValue('\n - A long paragraph. \n')
     vi.mocked(ports.language.process).mockResolvedValue('Short.')
   })
 
@@ -319,8 +319,8 @@ describe('the command key with a text selected', () => {
     await command(said)
     const [[asked, input] = []] = vi.mocked(ports.language.process).mock.calls
     expect(asked).toMatchObject(route)
-    expect(input).toBe(' - A long paragraph. ')
-    expect(ports.output.insert).toHaveBeenCalledExactlyOnceWith(' Short. ')
+    expect(input).toBe('\n - A long paragraph. \n')
+    expect(ports.output.insert).toHaveBeenCalledExactlyOnceWith('\n Short. \n')
   })
 
   test.each([

@@ -50,6 +50,7 @@ interface SelectionOptions {
 
 /** What editors copy when nothing is selected. */
 const WHOLE_LINE = /^[^\n]*\n$/
+const OUTER_GAPS = /^(\r?\n)\r?\n|(\r?\n)\r?\n$/g
 
 /** Where the user is while dictating: the application, its window and the text selected there. */
 export class ScreenContextService {
@@ -178,6 +179,9 @@ export class ScreenContextService {
         await pause(COPY_TIME_MS)
         selection = await clipboard.readText()
       }
+      const withoutGaps = selection.replace(OUTER_GAPS, '$1$2')
+      // Web pages copy the end of a paragraph as two line breaks, but paste those as two ends.
+      if (isSelected && withoutGaps !== selection && (await clipboard.read()).has('text/html')) selection = withoutGaps
       await applyClipboardRestore(clipboard, plan)
       if (isNoted) {
         await pause(BEFORE_PASTE_MS)

@@ -46,6 +46,16 @@ describe('the selected text', () => {
     expect(await service.captureSelectedText({ mustKnow: true, isSelected })).toBe(text)
   })
 
+  test('for a command ends as a web page pastes it, where each paragraph is copied with an empty line', async () => {
+    const capture = (html?: string) => {
+      const copied = { 'text/plain': 'One.\n\nTwo.\n\n', ...(html && { 'text/html': html }) }
+      const service = new ScreenContextService({ copy: () => clipboard.write([new ClipboardItem(copied)]) })
+      return service.captureSelectedText({ mustKnow: true, isSelected: true })
+    }
+    expect(await capture('<p>One.</p><p>Two.</p>')).toBe('One.\n\nTwo.\n')
+    expect(await capture()).toBe('One.\n\nTwo.\n\n')
+  })
+
   test('for a command is waited for where a busy page copies it late, and its absence is no “nothing”', async () => {
     await clipboard.writeText('mine')
     const capture = (copied: string) => {
