@@ -102,6 +102,17 @@ describe('PopupNavigationController', () => {
     expect(events).toEqual(['show history', 'hide history', 'show command', 'command 3', 'hide history'])
   })
 
+  test('opens again when its hotkey comes before the page has answered Escape', () => {
+    const { controller, events, press } = setUp()
+    controller.toggle('command')
+    press('Escape')
+    controller.toggle('command')
+    controller.dismiss('command')
+    expect(events).toEqual(['show command', 'command Escape', 'hide command', 'show command'])
+    controller.toggle('command')
+    expect(controller.owner).toBeUndefined()
+  })
+
   test('inserts a chosen entry once the picker has gone, and survives a failed insertion', async () => {
     const { controller, insertText, warn } = setUp()
     insertText.mockRejectedValueOnce(new Error('no window'))

@@ -49,6 +49,10 @@ const INSERT_DELAY_MS = 200
 export class PopupNavigationController {
   #owner: PickerKind | undefined
   #areKeysRegistered = false
+  /** Escape was pressed, and its page has yet to answer. */
+  #isLeaving = false
+  /** Asked for meanwhile. */
+  #next: PickerKind | undefined
   #stopIdleTimer: (() => void) | undefined
   readonly #deps: PopupNavigationDeps
 
@@ -61,7 +65,8 @@ export class PopupNavigationController {
   }
 
   toggle(kind: PickerKind): void {
-    if (this.#deps.windows[kind].isVisible()) this.dismiss(kind)
+    if (this.#isLeaving) this.#next = kind
+    else if (this.#deps.windows[kind].isVisible()) this.dismiss(kind)
     else this.show(kind)
   }
 
@@ -89,7 +94,10 @@ export class PopupNavigationController {
 
   dismiss(kind: PickerKind): void {
     this.#deps.windows[kind].hide()
-    if (this.#owner === kind) this.#giveKeysBack()
+    if (this.#owner !== kind) return
+    const next = this.#next
+    this.#giveKeysBack()
+    if (next) this.show(next)
   }
 
   selectHistoryItem(text: string): void {
@@ -121,6 +129,7 @@ export class PopupNavigationController {
       return
     }
     window.sendKey(key)
+    this.#isLeaving ||= key === 'Escape'
     this.#restartIdleTimer()
   }
 
@@ -146,6 +155,8 @@ export class PopupNavigationController {
 
   #giveKeysBack(): void {
     this.#owner = undefined
+    this.#isLeaving = false
+    this.#next = undefined
     this.#stopIdleTimer?.()
     this.#stopIdleTimer = undefined
     if (!this.#areKeysRegistered) return
