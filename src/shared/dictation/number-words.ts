@@ -154,8 +154,9 @@ export function withDigits(given: string): string {
   let isWhole = false
   const end = () => {
     const [scale, last] = number.slice(-2)
-    // "Ba triệu hai" is 3.2 million, and "trăm linh hai" 102.
-    if (language === 'vi' && scale && last && !isWhole && scale.value >= 100 && last.value < 10)
+    // "Ba triệu hai" is 3.2 million, and "trăm linh hai" 102; "หมื่นสอง" is 12,000, and "ร้อยสอง" 102.
+    const leastScale = language === 'vi' ? 100 : language === 'th' ? 1000 : Number.POSITIVE_INFINITY
+    if (scale && last && !isWhole && scale.value >= leastScale && last.value < 10)
       number.push({ ...last, value: (number.pop()?.value ?? 0) * (scale.value / 10) })
     isWhole = false
     written += nameOf(number) + between

@@ -109,6 +109,7 @@ test.each([
   ['entrega até quinze de março por favor', 'Entrega até 15/03, por favor.'],
   ['ลดราคาสิบห้าเปอร์เซ็นต์ถึงสิ้นเดือน', 'ลดราคา 15% ถึงสิ้นเดือน'],
   ['căn nhà giá hai triệu rưỡi, vé hai nghìn rưỡi', 'Căn nhà giá 2,5 triệu, vé 2.500.'],
+  ['ค่าเช่าหมื่นสอง ค่าน้ำพันห้า ห้องร้อยห้า', 'ค่าเช่า 12,000 ค่าน้ำ 1,500 ห้อง 105'],
   ['งบประมาณสองล้านครึ่ง', 'งบประมาณ 2.5 ล้าน'],
   ['o orçamento é de um milhão e meio de reais', 'O orçamento é de R$ 1.500.000,00.'],
   ['el presupuesto es de dos millones y medio', 'El presupuesto es de 2,5 millones.'],
