@@ -6,7 +6,7 @@ export const MIN_UUID = '00000000-0000-0000-0000-000000000000'
 export const MIN_SERIAL = '0'
 
 /** The server stamps a row when its transaction starts, so that one committed late is older than rows already read. */
-const CURSOR_OVERLAP_MS = 60_000
+export const CURSOR_OVERLAP_MS = 60_000
 
 export function parseCursor(text: string | null): SyncCursor | null {
   const value = parseJsonOrNull(text)

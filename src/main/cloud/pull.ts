@@ -85,7 +85,7 @@ export async function pullChanges(run: SyncRun): Promise<void> {
 
   run.checkpoint()
   result.isUpToDate = failed.size === 0
-  if (result.isUpToDate) context.sent.clear()
+  if (result.isUpToDate && [...context.marks.values()].every(({ isFinal }) => isFinal)) context.known.clear()
   if (result.errors.length === 0) setSyncState(LAST_PULL_AT, String(run.now()))
 }
 
@@ -120,7 +120,10 @@ async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<void> {
       if (typeof id !== 'string' || isKnown(row)) continue
       const answer = await applyOne(run, adapter, row, id)
       if (answer === 'deferred') deferRow(entity, id, deferred.get(id))
-      else if (deferred.has(id)) forgetDeferred(entity, id)
+      else {
+        run.context.known.set(id, row.updated_at)
+        if (deferred.has(id)) forgetDeferred(entity, id)
+      }
     }
     run.reportProgress(entity, seen)
     // More follow, and whoever has just signed in must not wait for years of them to see the first.
@@ -132,28 +135,33 @@ async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<void> {
 
 type IsKnown = (row: RemoteRow) => boolean
 
-/** What came from here, and what was read before: each reading begins with the last minute of the one before. */
-function knownRows({ sent }: SyncContext, { entity, rows, listLocalVersions }: TableAdapter): IsKnown {
-  const readUntil = haveLongTexts(rows) ? parseCursor(getSyncState(`cursor:${readingName(entity)}`)) : null
-  const versions = new Map<unknown, number>(readUntil ? listLocalVersions().map((row) => [row.id, row.updatedAt]) : [])
+/** What was just sent or received, and what was read before: most readings begin with the last minute of the one before. */
+function knownRows({ known, marks }: SyncContext, { entity, rows, listLocalVersions }: TableAdapter): IsKnown {
+  const name = readingName(entity)
+  const readUntil = parseCursor(getSyncState(`cursor:${name}`))
+  // Somebody wants all of it once more.
+  if (!readUntil && marks.delete(name)) known.clear()
+  const isListed = readUntil && haveLongTexts(rows)
+  const versions = new Map<unknown, number>(isListed ? listLocalVersions().map((row) => [row.id, row.updatedAt]) : [])
   return (row) => {
-    if (sent.has(row.id) && sent.get(row.id) === row.updated_at) return true
+    if (known.has(row.id) && known.get(row.id) === row.updated_at) return true
     const place = rowCursor(row, 'updated_at')
     return Boolean(place && !isAfter(place, readUntil)) && versions.get(row.id) === Date.parse(place?.ts ?? '')
   }
 }
 
 /** Only the times of known rows have to be read: years of meetings may have been uploaded within a minute. */
-function fetchNewRows({ remote, sent }: SyncContext, isKnown: IsKnown, isLong: boolean): SyncRemote['fetchPage'] {
-  let isWorthIt = isLong
+function fetchNewRows({ remote, known }: SyncContext, isKnown: IsKnown, isLong: boolean): SyncRemote['fetchPage'] {
+  let isWorthIt = isLong || known.size >= PULL_PAGE_SIZE
   return async (request) => {
-    if (isWorthIt || sent.size >= request.limit) {
+    if (isWorthIt) {
       const page = await remote.fetchPage({ ...request, limit: PULL_PAGE_SIZE, columns: 'id,updated_at' })
       const firstNew = page.findIndex((row) => !isKnown(row))
       if (firstNew !== 0) return firstNew < 0 ? page : page.slice(0, firstNew)
-      isWorthIt = false
     }
-    return remote.fetchPage(request)
+    const page = await remote.fetchPage(request)
+    isWorthIt = page.some(isKnown)
+    return page
   }
 }
 

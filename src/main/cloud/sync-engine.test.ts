@@ -502,6 +502,34 @@ test('years of records that were just uploaded are not read back, but what came 
   apply.mockRestore()
 })
 
+test('years of records are asked for no more once nothing older can follow, and what is committed late is read', async () => {
+  const insert = (text: string, count: number, age = 0) =>
+    elsewhere(`insert into history (id, user_id, original_text, mode, status, updated_at) select gen_random_uuid(),
+      '${account.userId}', '${text}', 'dictation', 'completed', now() - interval '${age} s' from generate_series(1, ${count})`)
+  const countRequests = async () => {
+    const before = account.backend.requests.length
+    await account.engine.pull()
+    return account.backend.requests.slice(before).filter(({ path }) => path.endsWith('/history')).length
+  }
+  const runningTime = vi.spyOn(performance, 'now')
+  const passMinute = () => runningTime.mockReturnValue(performance.now() + 61_000)
+  await insert('old', 1200)
+  await countRequests()
+  await elsewhere('alter table history disable trigger stamp_updated_at')
+  await insert('committed late', 1, 30)
+  await elsewhere('alter table history enable trigger stamp_updated_at')
+  passMinute()
+  expect(await countRequests()).toBeGreaterThan(1)
+  expect(entries()).toContain('committed late')
+  expect(await countRequests()).toBe(1)
+  await insert('new', 1)
+  await countRequests()
+  expect(entries()).toContain('new')
+  // Something older may follow again.
+  expect(await countRequests()).toBeGreaterThan(1)
+  runningTime.mockRestore()
+})
+
 test('meetings that came within a minute are not read again each time, but for one that was changed', async () => {
   await elsewhere(`insert into meetings (id, user_id, title, status, started_at)
     select gen_random_uuid(), '${account.userId}', 'meeting ' || i, 'completed', now() from generate_series(1, 60) i`)

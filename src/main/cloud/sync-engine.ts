@@ -37,7 +37,7 @@ export class SyncEngine extends EventEmitter<{ progress: [SyncProgress]; arrival
   readonly #options: Required<SyncEngineOptions>
   readonly #databaseOwner = getCurrentUserId()
   readonly #inTurn = createQueue()
-  readonly #sent: SyncContext['sent'] = new Map()
+  readonly #read: Pick<SyncContext, 'known' | 'marks'> = { known: new Map(), marks: new Map() }
   #recordings: Promise<void> | undefined
   #isDisposed = false
 
@@ -135,7 +135,7 @@ export class SyncEngine extends EventEmitter<{ progress: [SyncProgress]; arrival
     const context: SyncContext = {
       remote,
       userId,
-      sent: this.#sent,
+      ...this.#read,
       isCurrent: () => this.isCurrent(),
       reportNews: (entity) => markChanged({ result }, entity),
     }

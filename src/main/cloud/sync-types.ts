@@ -7,12 +7,21 @@ import type { SyncRemoteError } from './sync-errors.ts'
 export interface SyncContext {
   remote: SyncRemote
   userId: string
-  /** The server's times of the rows that it has from here and just as they are here, by their ids. */
-  sent: Map<unknown, unknown>
+  /** The server's times of the rows that were just sent or received, by their ids. */
+  known: Map<unknown, unknown>
+  /** How far each table is read. */
+  marks: Map<string, ReadingMark>
   /** Whether the run may still write locally: asked again after every wait. */
   isCurrent(): boolean
   /** Rows of this kind have changed here although they were only to be sent. */
   reportNews(entity: SyncEntity): void
+}
+
+interface ReadingMark {
+  /** When it was reached, in the time that this computer runs: its clock may be wrong. */
+  since: number
+  /** Whether a reading begun so much later found nothing new that no row can be committed before it any more. */
+  isFinal: boolean
 }
 
 export interface PushOutcome {

@@ -1,7 +1,7 @@
 import { isRecord } from '../../shared/is-record.ts'
 import { parseJsonOrNull } from '../../shared/parse-json.ts'
 import { deleteSyncState, getSyncState, setSyncState } from '../data/sync-state.ts'
-import { isAfter, parseCursor, readPages, rewind, rowCursor } from './cursor.ts'
+import { CURSOR_OVERLAP_MS, isAfter, parseCursor, readPages, rewind, rowCursor } from './cursor.ts'
 import type { RemotePageRequest, RemoteRow, SyncCursor } from './remote-port.ts'
 import type { SyncRun } from './sync-run.ts'
 
@@ -23,11 +23,13 @@ interface Reading extends Omit<RemotePageRequest, 'after' | 'userId'> {
 export async function* readNews(run: SyncRun, { name, lowestId, ...request }: Reading): AsyncGenerator<RemoteRow[]> {
   const cursorKey = `cursor:${name}`
   const placeKey = `place:${name}`
-  const { remote, userId } = run.context
+  const { remote, userId, marks } = run.context
+  const beganAt = performance.now()
+  const mark = marks.get(name)
   const saved = parseCursor(getSyncState(cursorKey))
   const place = parsePlace(getSyncState(placeKey))
-  const after = startOf(saved, place, lowestId)
-  let from = after
+  let from = startOf(saved, place, lowestId)
+  const after = mark?.isFinal && !place ? saved : from
   // Nothing may follow the place where the last reading stopped, and then that is how far this one has read.
   let newest = place && isAfter(place, saved) ? { ts: place.ts, id: place.id } : saved
   for await (const page of readPages(remote, { ...request, userId, after })) {
@@ -45,6 +47,9 @@ export async function* readNews(run: SyncRun, { name, lowestId, ...request }: Re
   run.checkpoint()
   if (newest && newest !== saved) setSyncState(cursorKey, JSON.stringify(newest))
   deleteSyncState(placeKey)
+  if (!newest) return
+  if (!mark || place || newest !== saved) marks.set(name, { since: performance.now(), isFinal: false })
+  else if (beganAt - mark.since > CURSOR_OVERLAP_MS) mark.isFinal = true
 }
 
 /**

@@ -112,7 +112,7 @@ async function addRows<Row extends LocalRow>(sending: Sending<Row>): Promise<Map
   const sent = rows.fields.filter(([, column]) => column.sent !== 'never')
   const addMissing = async (values: readonly RemoteRow[]) => {
     const found = await remote.insertMissing(entity, values)
-    if (sent.length === rows.fields.length) for (const row of found) context.sent.set(row.id, row.updated_at)
+    if (sent.length === rows.fields.length) for (const row of found) context.known.set(row.id, row.updated_at)
     return found.map(({ id }) => String(id))
   }
   const add = options.add ?? addMissing
