@@ -4,7 +4,7 @@ import { callNamesOn, callsOf, crashPage, resetDesktop, setDisplays, tell } from
 import { getMainWindow } from '../ipc/main-window-reference.ts'
 import { configSet, initInMemoryConfig } from '../settings/config-service.ts'
 import { hasTray, onTrayAsked, setIsQuitting } from '../system/run-state.ts'
-import { createMainWindow, showMainWindow } from './main-window.ts'
+import { createMainWindow, openFirstWindow, showMainWindow } from './main-window.ts'
 
 beforeEach(() => {
   vi.useFakeTimers()
@@ -18,9 +18,17 @@ afterEach(() => {
   setIsQuitting(false)
 })
 
-test('start-up alone creates the first window; a lost one is made anew', () => {
+test('start-up alone opens the first window, once it knows the settings; a lost one is made anew', async () => {
   expect(showMainWindow()).toBeNull()
   const first = createMainWindow()
+  // Somebody clicks the program's icon a second time.
+  expect(showMainWindow()).toBeNull()
+  expect(first.isVisible()).toBe(false)
+  configSet('mainWindowSize', { width: 900, height: 700, isMaximized: false })
+  const opening = openFirstWindow()
+  await vi.advanceTimersByTimeAsync(1000)
+  await opening
+  expect(first.getBounds()).toMatchObject({ width: 900, height: 700 })
   expect(showMainWindow()).toBe(first)
   first.destroy()
   expect(getMainWindow()).toBeNull()

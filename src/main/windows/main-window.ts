@@ -27,7 +27,7 @@ const LONGEST_LOADING_MS = 1000
 const LONGEST_OPENING_MS = 3000
 
 const log = getLogger('WindowManager')
-let createdOnce = false
+let openedOnce = false
 const found = Promise.withResolvers<void>()
 const asked = Promise.withResolvers<void>()
 const shown = Promise.withResolvers<void>()
@@ -49,9 +49,7 @@ const atMost = (duration: number, event: Promise<void>) =>
 /** The first one is only opened by `openFirstWindow`. */
 export function createMainWindow(): BrowserWindow {
   const quiet = launchedAtLogin()
-  const isFirst = !createdOnce
   const window = new BrowserWindow(windowOptions())
-  createdOnce = true
   setMainWindow(window)
   window.setSkipTaskbar(false)
   window.removeMenu()
@@ -86,7 +84,7 @@ export function createMainWindow(): BrowserWindow {
   hardenWindowContents(window)
   window.webContents.once('did-navigate', () => found.resolve())
   loadWindowPage(window, 'index.html')
-  if (!isFirst) open(window)
+  if (openedOnce) open(window)
   log.info('Main window created')
   return window
 }
@@ -95,6 +93,7 @@ export function createMainWindow(): BrowserWindow {
 export async function openFirstWindow(): Promise<void> {
   // Earlier, this would hold up the page.
   await firstPageFound()
+  openedOnce = true
   const window = getMainWindow()
   if (window) open(window)
 }
@@ -123,11 +122,13 @@ function fittingSize({ width, height }: { width: number; height: number }) {
   return { width: Math.min(width, workArea.width), height: Math.min(height, workArea.height) }
 }
 
-/** Brings the window up, anew when it was lost. Before start-up has made it, and at the end, there is none to show. */
+/** Brings the window up, anew when it was lost. Before start-up has opened it, and at the end, there is none to show. */
 export function showMainWindow(): BrowserWindow | null {
+  // It comes by itself. Sooner it would be white, whatever the theme, and of another size.
+  if (!openedOnce) return null
   let window = getMainWindow()
   if (!window || window.isDestroyed()) {
-    if (!createdOnce || getIsQuitting()) return null
+    if (getIsQuitting()) return null
     window = createMainWindow()
   } else if (window.webContents.isCrashed()) {
     window.webContents.reload()
