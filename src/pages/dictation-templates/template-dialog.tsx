@@ -11,7 +11,6 @@ import { answerOf, desktopApi, isGone } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { EditDialog } from '../tools/edit-dialog.tsx'
 import { IconButton } from '../ui/icon-button.tsx'
-import { useNotify } from '../ui/notices.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { addPlaceholder, newTemplateField, removePlaceholder, renamePlaceholders } from './template-fields.ts'
 import classes from './templates.module.css'
@@ -34,7 +33,7 @@ interface EditedField extends TemplateField {
 
 export function TemplateDialog({ template, onClose, onSaved }: TemplateDialogProps) {
   const { t } = useI18n()
-  const notify = useNotify()
+  const [error, setError] = useState<string | null>(null)
   const lastRow = useRef(0)
   const asRow = (field: TemplateField, hasOwnLabel = false): EditedField => {
     lastRow.current += 1
@@ -60,6 +59,7 @@ export function TemplateDialog({ template, onClose, onSaved }: TemplateDialogPro
   }
 
   const save = async () => {
+    setError(null)
     const names = { name: name.trim(), description: description.trim() }
     const form = {
       fields: fields.map(({ row: _row, placeholder: _placeholder, hasOwnLabel: _label, ...field }) => field),
@@ -80,7 +80,7 @@ export function TemplateDialog({ template, onClose, onSaved }: TemplateDialogPro
     const isThere = changed && !isGone(changed)
     const answer = isThere ? changed : await answerOf(desktopApi.dictationTemplate.create({ ...names, ...form }))
     if (answer.success) onSaved()
-    else notify({ message: t('tools.templates.saveFailed', { reason: errorText(answer.error, t) }), severity: 'error' })
+    else setError(t('tools.templates.saveFailed', { reason: errorText(answer.error, t) }))
   }
   const addField = () => {
     const field = asRow(newTemplateField(fields, t))
@@ -99,6 +99,7 @@ export function TemplateDialog({ template, onClose, onSaved }: TemplateDialogPro
       title={t(template ? 'template.edit' : 'template.create')}
       size="xl"
       canSave={canSave}
+      error={error}
       save={save}
       onClose={onClose}
     >
