@@ -145,7 +145,7 @@ function withoutAsides(said: string, text: string): string {
 
 /** After these a word, a number or half a sentence is rightly missing. */
 const TAKEN_BACK =
-  /\b(?:no wait|wait no|wait|no sorry|sorry|i mean|or rather|rather|actually|(?:scratch|strike|delete|scrap) that|make that|(?<=[,.] )corr[ei][cç]\p{L}+(?=[,.:])|my (?:mistake|bad)|w?hoops|oops|let me correct (?:that|myself)|(?<=,\s?(?:oh |or |ah )?)n(?:o|ão)(?=,\s)|nein|quatsch|vielmehr|ich mein(?:t?e)|besser gesagt|ich korrigiere|je veux dire|(?:ou|non) plutôt|efface ça|je me (?:trompe|corrige)|au temps pour moi|(?<=[\p{L}\d],?\s)(?:enfin )?non(?=(?: attend(?:s|ez))?,\s)|enfin|non(?=,?\s(?:à|au|plutôt|pardon|\p{L}+di(?!\p{L})|dimanche))|pardon|perdón|digo|mejor dicho|quiero decir|quer dizer|ou melhor|aliás|desculpa|anzi|v(?:oglio|olevo) dire)\b|(?<!\p{L})(?:아니|아니다|아니지|아니아니|정정|\S*아니라|нет|точнее|вернее|ой|то есть|à không)(?!\p{L})|말고|じゃなくて|ではなく|いや|不对|不是|不對|ไม่ใช่/iu
+  /\b(?:no wait|wait no|wait|no sorry|sorry|i mean|or rather|rather|actually|(?:scratch|strike|delete|scrap) that|make that|(?<=[,.] )corr[ei][cç]\p{L}+(?=[,.:])|my (?:mistake|bad)|w?hoops|oops|let me correct (?:that|myself)|(?<=,\s?(?:oh |or |ah )?)n(?:o|ão)(?=,\s)|nein|quatsch|vielmehr|ich mein(?:t?e)|besser gesagt|ich korrigiere|je veux dire|(?:ou|non) plutôt|efface ça|je me (?:trompe|corrige)|au temps pour moi|(?<=[\p{L}\d],?\s)(?:enfin )?non(?=(?: attend(?:s|ez))?,\s)|enfin|non(?=,?\s(?:à|au|plutôt|pardon|\p{L}+di(?!\p{L})|dimanche))|pardon|perdón|digo|mejor dicho|quiero decir|quer dizer|ou melhor|aliás|desculpa|anzi|v(?:oglio|olevo) dire)\b|(?<!\p{L})(?:아니|아니다|아니지|아니아니|정정|\S*아니라|нет|точнее|вернее|ой|то есть|à không)(?!\p{L})|말고|じゃなくて|ではなく|いや|不对|不是|不對|ไม่ใช่|เอ[้๊]ย/iu
 
 // What models put around their answer
 

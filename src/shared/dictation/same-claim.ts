@@ -127,10 +127,21 @@ function hasSameDays(said: string, meant: string, text: string): boolean {
     }),
   ]
   const [before, least, after] = [said, meant, text].map((each) =>
-    each.toLowerCase().replace(CHINESE_DAY, '星期').replaceAll('星期天', '星期日'),
+    each
+      .toLowerCase()
+      .replace(CHINESE_DAY, '星期')
+      .replaceAll('星期天', '星期日')
+      .replace(/(?<=thứ )[2-7](?!\d)/g, (day) => VIETNAMESE_DAYS[Number(day) - 2] ?? day),
   ) as [string, string, string]
-  return days.every((day) => (after.includes(day) ? before.includes(day) : !least.includes(day)))
+  return days.every((day) => {
+    const short = day.replace(LONG_DAY, '')
+    return after.includes(day) ? before.includes(short) : !least.includes(day) || after.includes(short)
+  })
 }
+
+const VIETNAMESE_DAYS = ['hai', 'ba', 'tư', 'năm', 'sáu', 'bảy']
+/** Most people say "sexta" for "sexta-feira", and "พฤหัส" for "วันพฤหัสบดี". */
+const LONG_DAY = /-feira$|^วัน|บดี$/g
 
 /** 周五 is 星期五, and 每周一次 once a week. */
 const CHINESE_DAY = /(?:周|週|[礼禮]拜)(?=[一二三四五六日天](?![次个個天年]))/g

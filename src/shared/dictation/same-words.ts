@@ -29,7 +29,7 @@ const PASSING =
 
 /** "Five percent" is 5%, and some say the marks of a sentence. */
 const WRITTEN_AS_SIGN =
-  /^(?:percent|prozent|kilos?|degrees?|grad|medi[oa]|mei[oa]|demie?|points?|period|comma|colon|hyphen|semicolon|exclamation|quote|unquote|paragraph|dollars?|euros?|pounds?|dash|underscore|uhr|viertel|halb|heures?|absatz|punkt|komma|doppelpunkt|bindestrich|gedankenstrich|(?:frage|ausrufe|anfuhrungs)zeichen|virgule|tiret|guillemets|paragraphe|punto|coma|guion|comillas|parrafo|ponto|virgula|aspas|paragrafo|virgola|virgolette|запятая|точка|тире|двоеточие|кавычки|абзац|процент\p{L}*|градус\p{L}*|минус|номер|дробь|рубл\p{L}*|час(?:а|ов|ам)?|минут\p{L}?)$/u
+  /^(?:percent|prozent|kilos?|degrees?|grad|medi[oa]|mei[oa]|demie?|points?|period|comma|colon|hyphen|semicolon|exclamation|quote|unquote|paragraph|dollars?|euros?|pounds?|dash|underscore|uhr|viertel|halb|heures?|absatz|punkt|komma|doppelpunkt|bindestrich|gedankenstrich|(?:frage|ausrufe|anfuhrungs)zeichen|virgule|tiret|guillemets|paragraphe|punto|coma|guion|comillas|parrafo|ponto|virgula|aspas|paragrafo|feira|virgola|virgolette|запятая|точка|тире|двоеточие|кавычки|абзац|процент\p{L}*|градус\p{L}*|минус|номер|дробь|рубл\p{L}*|час(?:а|ов|ам)?|минут\p{L}?)$/u
 
 const KOREAN_PASSING =
   /(?<!\p{L})(?:어+|음+|아|그|그니까|그러니까|그래서|근데|뭐|막|좀|저기|이제|혹시|진짜|있잖아요?|그거)(?!\p{L})/gu
@@ -89,7 +89,7 @@ export function compareUnits(
 
 /** What grammar asks for, or another spelling of a word that was said. */
 const GRAMMAR =
-  /^(?:went|gone|eaten|because|whether|going|there|their|these|those|this|that|than|then|them|they|have|having|been|being|would|will|could|should|were|with|from|into|about|around|which|what|when|where|while|since|until|otherwise|someone|anyone|everyone|anything|something|cannot|doesn|didn|haven|hasn|weren|wasn|aren|also|such|some|more|most|much|many|fewer|less|very|quot\w*|without|want|wants|number|please|used|using|here)$/
+  /^(?:went|gone|eaten|because|whether|going|there|their|these|those|this|that|than|then|them|they|have|having|been|being|would|will|could|should|were|with|from|into|about|around|which|what|when|where|while|since|until|otherwise|someone|anyone|everyone|anything|something|cannot|doesn|didn|haven|hasn|weren|wasn|aren|also|such|some|more|most|much|many|fewer|less|very|quot\w*|without|want|wants|number|please|used|using|here|feira)$/
 
 /** "Held" for "moved", "tomatoes" for "potatoes": a word that nobody said, and that resembles none. */
 export function hasForeignWords(said: string, text: string): boolean {
