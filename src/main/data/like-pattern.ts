@@ -1,30 +1,59 @@
 import { and, type Column, or, type SQL, sql } from 'drizzle-orm'
-import { waysToWrite } from '../../shared/texts/same-letters.ts'
-
-/** "%" and "_" that a user types are to match themselves. */
-function escapeLikePattern(text: string): string {
-  return text.replace(/[\\%_]/g, '\\$&')
-}
+import { sameLetters, variantsOf } from '../../shared/texts/same-letters.ts'
 
 /** In bytes. The database refuses longer patterns, as a pasted transcript would make. */
 const PATTERN_LIMIT = 50_000
 
-function containsPattern(text: string): string {
-  return `%${escapeLikePattern(text)}%`
-}
-
-/** The one "contains" match of the local data, on any of the columns, in the usual capitals. */
-export function anyContains(text: string, columns: Column[]): SQL | undefined {
-  return or(...waysToWrite(text).flatMap((written) => columns.map((column) => contains(written, column))))
+/**
+ * The one "contains" match of the local data, on any of the columns: what `sameLetters` takes for the same. Reads long
+ * texts several times faster where it is known how they spell the wanted one.
+ */
+export function anyContains(text: string, columns: Column[], spellings?: readonly string[]): SQL | undefined {
+  const ways = waysToWrite(text, spellings)
+  const isPlain = spellings && ways.length <= 3 && ways.every(hasUsualCapitals)
+  const patterns = isPlain ? [] : [`*${[...sameLetters(text)].map(anyVariant).join('')}*`].filter(isShortEnough)
+  return or(
+    ...columns.flatMap((column) => [
+      ...patterns.map((pattern) => sql`${column} GLOB ${pattern}`),
+      ...(isPlain ? ways : waysToWrite(text)).map((way) => contains(way, column)),
+    ]),
+  )
 }
 
 /** All of the texts, each on any of the columns. */
-export function allContained(texts: readonly string[], columns: Column[]): SQL | undefined {
-  return and(...texts.map((text) => anyContains(text, columns)))
+export function allContained(
+  texts: readonly string[],
+  columns: Column[],
+  spellings?: ReadonlyMap<string, readonly string[]>,
+): SQL | undefined {
+  return and(...texts.map((text) => anyContains(text, columns, spellings?.get(text))))
+}
+
+/** A Mac's file names write Korean syllables and letters with accents as several signs. */
+export function waysToWrite(text: string, spellings: readonly string[] = []): string[] {
+  const small = (way: string) => way.replace(/[A-Z]+/g, (letters) => letters.toLowerCase())
+  return [...new Set([text, text.normalize('NFC'), text.normalize('NFD'), ...spellings].map(small))]
+}
+
+/** The database takes only ASCII letters for the same in both cases. */
+function hasUsualCapitals(text: string): boolean {
+  const others = text.replace(/[a-z]/gi, '')
+  return others.toLowerCase() === others.toUpperCase()
+}
+
+function anyVariant(letter: string): string {
+  // "^" at the beginning of a set would mean all others.
+  return letter === '^' ? '^' : `[${variantsOf(letter)}]`
+}
+
+function isShortEnough(pattern: string): boolean {
+  return new TextEncoder().encode(pattern).length <= PATTERN_LIMIT
 }
 
 function contains(text: string, column: Column): SQL {
-  const pattern = containsPattern(text)
-  const isTooLong = new TextEncoder().encode(pattern).length > PATTERN_LIMIT
-  return isTooLong ? sql`instr(lower(${column}), lower(${text})) > 0` : sql`${column} LIKE ${pattern} ESCAPE '\\'`
+  // "%" and "_" that a user types are to match themselves.
+  const pattern = `%${text.replace(/[\\%_]/g, '\\$&')}%`
+  return isShortEnough(pattern)
+    ? sql`${column} LIKE ${pattern} ESCAPE '\\'`
+    : sql`instr(lower(${column}), lower(${text})) > 0`
 }

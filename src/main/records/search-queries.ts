@@ -2,13 +2,14 @@ import { type Column, desc, inArray, or, type SQL, sql } from 'drizzle-orm'
 import type { SQLiteColumn, SQLiteTable } from 'drizzle-orm/sqlite-core'
 import { causeOf } from '../../shared/errors.ts'
 import { type AccountDatabase, getDatabase } from '../data/database.ts'
-import { allContained } from '../data/like-pattern.ts'
+import { allContained, waysToWrite } from '../data/like-pattern.ts'
 import { hasAllFtsTables } from '../data/search-index.ts'
+import { spellingsInUse } from '../data/spellings.ts'
 import { history, meetingMemos, meetingSessions } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
 import { SEARCHED_HISTORY_COLUMNS } from './history-queries.ts'
 import type { FoundMeeting, FoundMemo, FoundRecord } from './search-results.ts'
-import { isInTrigrams, toFtsTrigramPhrase } from './search-text.ts'
+import { areInTrigrams, toFtsTrigramPhrase } from './search-text.ts'
 
 const log = getLogger('UnifiedSearchService')
 
@@ -30,6 +31,8 @@ interface SearchQuery {
   limit: number
   /** For the search tables; without it every text is read. */
   phrase?: string
+  /** How the texts write what is wanted, where that is known. */
+  spellings?: ReadonlyMap<string, readonly string[]>
 }
 
 interface Source {
@@ -57,15 +60,33 @@ export function findMatches<Matches>(
   find: (database: AccountDatabase, query: SearchQuery) => Matches,
 ): Matches {
   const database = getDatabase()
-  const phrase = toFtsTrigramPhrase(query.wanted)
-  if (phrase && phrase.length <= LONGEST_PHRASE && hasAllFtsTables(database.$client)) {
+  if (hasAllFtsTables(database.$client)) {
     try {
-      return find(database, { ...query, phrase })
+      return find(database, { ...query, ...lookUp(database, query.wanted) })
     } catch (thrown) {
       log.warn(`Unified search FTS5 query failed, falling back to LIKE: ${causeOf(thrown)}`)
     }
   }
   return find(database, query)
+}
+
+function lookUp({ $client }: AccountDatabase, wanted: readonly string[]): Pick<SearchQuery, 'phrase' | 'spellings'> {
+  const spellings = new Map<string, string[]>()
+  const parts = wanted.flatMap((text) => {
+    if (text.length > LONGEST_PHRASE) return []
+    const found = spellingsInUse($client, text)
+    if (found) {
+      spellings.set(text, found)
+      return [waysToWrite(text, found)]
+    }
+    // A sentence may be written in too many ways, each of its words only in some.
+    return text.split(/\s+/).flatMap((word) => {
+      const ways = spellingsInUse($client, word)
+      return ways ? [waysToWrite(word, ways)] : []
+    })
+  })
+  const phrase = toFtsTrigramPhrase(parts)
+  return { spellings, phrase: phrase && phrase.length <= LONGEST_PHRASE ? phrase : undefined }
 }
 
 export const findNewestRecords = (database: AccountDatabase, search: SearchQuery) =>
@@ -77,7 +98,7 @@ export const findNewestRecords = (database: AccountDatabase, search: SearchQuery
  */
 export function executeUnifiedSearchQueries(database: AccountDatabase, search: SearchQuery): SearchMatches {
   const records = findNewestRecords(database, search)
-  const memoMatches = allContained(search.wanted, [meetingMemos.content])
+  const memoMatches = allContained(search.wanted, [meetingMemos.content], search.spellings)
   const meetings = findNewest(database, search, {
     table: meetingSessions,
     time: meetingSessions.startedAt,
@@ -104,15 +125,15 @@ export function executeUnifiedSearchQueries(database: AccountDatabase, search: S
 }
 
 function findNewest(database: AccountDatabase, search: SearchQuery, source: Source): { ids: string[]; total: number } {
-  const { wanted, limit, phrase } = search
+  const { wanted, limit, phrase, spellings } = search
   const { table, time, searchTable, otherwise } = source
-  const contains = allContained(wanted, source.texts)
+  const contains = allContained(wanted, source.texts, spellings)
   let matches = or(contains, otherwise)
   if (phrase) {
     const indexed = sql`${table.id} IN ${candidates(searchTable, phrase)}`
     const count = countRows(database, sql`${searchTable} WHERE ${searchTable} MATCH ${phrase}`)
     if (count <= FEW) matches = or(sql`${indexed} AND ${contains}`, otherwise)
-    else if (wanted.every(isExactInSearchTables)) {
+    else if (wanted.every((text) => areInTrigrams(waysToWrite(text, spellings?.get(text) ?? [''])))) {
       const ids = database
         .select({ id: table.id })
         .from(table)
@@ -139,13 +160,4 @@ function candidates(searchTable: SQL, phrase: string): SQL {
 
 function countRows(database: AccountDatabase, rows: SQL): number {
   return database.get<{ total: number }>(sql`SELECT count(*) AS total FROM ${rows}`).total
-}
-
-/**
- * The search tables ignore the case of all letters, the text match all but usual capitals. Without
- * other letters that have a case, many matches can be counted without reading their texts.
- */
-function isExactInSearchTables(text: string): boolean {
-  const others = text.replace(/[a-z]/gi, '')
-  return isInTrigrams(text) && others.toLowerCase() === others.toUpperCase()
 }

@@ -1,5 +1,5 @@
 import { withoutBold } from '../../shared/language/markdown-reading.ts'
-import { sameLetters, waysToWrite } from '../../shared/texts/same-letters.ts'
+import { indexOfLetters, sameLetters } from '../../shared/texts/same-letters.ts'
 
 const MAX_QUERY_LENGTH = 200
 const EXCERPT_LENGTH = 180
@@ -9,15 +9,15 @@ export function normalizeUnifiedSearchQuery(query: string): string {
   return query.slice(0, MAX_QUERY_LENGTH).trim().replace(/\s+/g, ' ')
 }
 
-/** Texts as the trigram index takes them, without those that are too short for it. */
-export function toFtsTrigramPhrase(wanted: readonly string[]): string | undefined {
+/** Texts, each written in any of some ways, as the trigram index takes them, without those too short for it. */
+export function toFtsTrigramPhrase(wanted: readonly (readonly string[])[]): string | undefined {
   const quoted = (way: string) => `"${way.replaceAll('"', '""')}"`
-  const phrases = wanted.filter(isInTrigrams).map((text) => `(${waysToWrite(text).map(quoted).join(' OR ')})`)
+  const phrases = wanted.filter(areInTrigrams).map((ways) => `(${ways.map(quoted).join(' OR ')})`)
   return phrases.join(' AND ') || undefined
 }
 
-export function isInTrigrams(text: string): boolean {
-  return !text.includes('\0') && waysToWrite(text).every((way) => [...way].length >= 3)
+export function areInTrigrams(ways: readonly string[]): boolean {
+  return ways.every((way) => !way.includes('\0') && [...way].length >= 3)
 }
 
 export function includesAll(text: string | null | undefined, wanted: readonly string[]): text is string {
@@ -35,7 +35,7 @@ export function createUnifiedSearchExcerpt(text: string | null | undefined, want
   const found = wanted.find((each) => includesAll(compact, [each]))
   if (found === undefined) return `${compact.slice(0, EXCERPT_LENGTH - 1).trimEnd()}…`
   const context = Math.max(SMALLEST_CONTEXT, Math.floor((EXCERPT_LENGTH - found.length) / 2))
-  const start = Math.max(0, sameLetters(compact).indexOf(sameLetters(found)) - context)
+  const start = Math.max(0, indexOfLetters(compact, found) - context)
   const end = Math.min(compact.length, start + EXCERPT_LENGTH)
   return `${start > 0 ? '…' : ''}${compact.slice(start, end).trim()}${end < compact.length ? '…' : ''}`
 }

@@ -51,6 +51,7 @@ test('the same hits with the search tables and without', () => {
     "it's a_b",
     'axb',
     '한국어 자료.pdf'.normalize('NFD'),
+    'Cuộc họp',
   ]
   addRecords(...texts, ...Array(600).fill('plan of a common kind'))
   addMeeting('m1', 5, { rawTranscript: '[00:10] hello\n[5:07][Kim] the PLAN\nplan again' })
@@ -73,11 +74,14 @@ test('the same hits with the search tables and without', () => {
     "'--",
     '한국어 자료',
     '국어',
+    'apfel',
+    'cuoc hop',
+    'uo',
   ]
   const indexed = queries.map((query) => search(query, 50))
   getDatabase().$client.exec('DROP TRIGGER trg_meeting_memos_fts_ai; DROP TABLE meeting_memos_fts')
   expect(queries.map((query) => search(query, 50))).toEqual(indexed)
-  expect(indexed.map(({ total }) => total)).toEqual([606, 2, 2, 1, 1, 1, 1, 1, 1, 1, 606, 600, 0, 0, 0, 1, 1])
+  expect(indexed.map(({ total }) => total)).toEqual([606, 2, 2, 1, 1, 1, 1, 1, 1, 1, 606, 600, 0, 0, 0, 1, 1, 2, 1, 1])
 })
 
 test('finds a word in full width or the other kana, as input methods leave it', () => {
@@ -92,7 +96,10 @@ test.each([
   ['hóa đơn', 'Cho em xin HOÁ ĐƠN nhé.'],
   ['thuý', 'Mai gặp Thúy.'],
   ['встреча', 'Встреча в три.'],
-])('%j finds %j, whatever its capitals and where its tone stands', (query, text) => {
+  ['елку', 'Купить Ёлку.'],
+  ['duong lang', 'Số 9 Đường Láng.'],
+  ['an', 'Đi ăn nhé.'],
+])('%j finds %j, whatever its capitals and accents', (query, text) => {
   addRecords(text)
   expect(search(query).results.map(({ excerpt }) => excerpt)).toEqual([text])
 })
@@ -152,6 +159,7 @@ test('an excerpt surrounds the match', () => {
   const text = `${'a'.repeat(500)}needle${'b'.repeat(494)}`
   expect(createUnifiedSearchExcerpt(text, ['NEEDLE'])).toBe(`…${text.slice(413, 593)}…`)
   expect(createUnifiedSearchExcerpt(text, ['x'])).toBe(`${text.slice(0, 179)}…`)
+  expect(createUnifiedSearchExcerpt(`${'㈜ '.repeat(200)}Ёлка${' b'.repeat(200)}`, ['елка'])).toContain('Ёлка')
   expect(createUnifiedSearchExcerpt('## a \n\n- **b** - c ', ['x'])).toBe('a b - c')
 })
 

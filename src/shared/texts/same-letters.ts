@@ -1,38 +1,52 @@
 const KANA_APART = 0x60
 
-const inHiragana = (text: string) => shifted(text, /[\u30a1-\u30f6]/g, -KANA_APART)
-const inKatakana = (text: string) => shifted(text, /[\u3041-\u3096]/g, KANA_APART)
-const shifted = (text: string, letters: RegExp, distance: number) =>
-  text.replace(letters, (letter) => String.fromCharCode(letter.charCodeAt(0) + distance))
+const inHiragana = (text: string) =>
+  text.replace(/[\u30a1-\u30f6]/g, (letter) => String.fromCharCode(letter.charCodeAt(0) - KANA_APART))
 
-/** Vietnamese writes "hòa" and "hoà", "thúy" and "thuý" for the same; "quý" has but one way. */
-const toneOnFirst = (text: string) => text.normalize('NFD').replace(OPEN_ENDS, '$1$3$2').normalize('NFC')
-const toneOnLast = (text: string) => text.normalize('NFD').replace(TONE_ON_FIRST, '$1$3$2').normalize('NFC')
-const [OPEN_ENDS, TONE_ON_FIRST] = [
-  /(o(?=[ae])|(?<!q)u(?=y))([aey])([\u0300\u0301\u0303\u0309\u0323])(?![\p{L}\p{M}])/giu,
-  /(o(?=\p{M}[ae])|(?<!q)u(?=\p{M}y))([\u0300\u0301\u0303\u0309\u0323])([aey])(?![\p{L}\p{M}])/giu,
-]
+/** Accents that make no other letter for who types without them: "й" is another one than "и", "が" than "か". */
+const ACCENTS = /[\u0300-\u0305\u0307-\u036f]|(?<!и)\u0306/g
+const WITH_STROKES: Record<string, string> = { đ: 'd', ħ: 'h', ı: 'i', ł: 'l', ø: 'o', ς: 'σ' }
 
-/** The database takes only ASCII letters for the same in both cases: "đi học" may begin a sentence, "hương" be a name. */
-function inEachCase(text: string): string[] {
-  const plain = small(text)
-  return [plain, plain.replace(/\p{L}/u, large), plain.replace(/(?<!\p{L})\p{L}/gu, large), large(text)]
-}
-const small = (text: string) => text.toLowerCase()
-const large = (text: string) => text.toUpperCase()
-
-/**
- * The same word in other signs. A Mac's file names write Korean syllables and letters with accents as several, and
- * Japanese input methods leave letters and digits in full width, and words in either kana.
- */
-export function waysToWrite(text: string): string[] {
-  const narrow = text.normalize('NFKC')
-  const ways = [text, text.normalize('NFC'), text.normalize('NFD'), narrow, inHiragana(narrow), inKatakana(narrow)]
-  const inCases = [text.normalize('NFC'), toneOnFirst(text), toneOnLast(text)].flatMap(inEachCase)
-  return [...new Map([...ways, ...inCases].map((way) => [way.replace(/[A-Z]+/g, small), way])).values()]
-}
-
-/** For comparing: alike for all ways to write a text, and in either case. */
+/** For comparing: alike for all ways to write a text, in either case, with accents or without. */
 export function sameLetters(text: string): string {
-  return toneOnFirst(inHiragana(text.normalize('NFKC'))).toLocaleLowerCase()
+  const plain = text.normalize('NFKD').toLowerCase().replace(ACCENTS, '').normalize('NFC')
+  return inHiragana(plain).replace(/[đħıłøς]/g, (letter) => WITH_STROKES[letter] ?? letter)
+}
+
+/** Where the text holds the wanted one, whatever its accents: its own place, because "㈜" is compared as "(주)". */
+export function indexOfLetters(text: string, wanted: string): number {
+  const found = sameLetters(text).indexOf(sameLetters(wanted))
+  let [place, compared] = [0, 0]
+  for (const letter of text) {
+    if (compared >= found) break
+    compared += sameLetters(letter).length
+    place += letter.length
+  }
+  return found < 0 ? -1 : place
+}
+
+/** Latin, Greek, Cyrillic, kana, and letters in full or half width. */
+const WITH_VARIANTS = [
+  [0x20, 0x24f],
+  [0x370, 0x52f],
+  [0x1e00, 0x1fff],
+  [0x3000, 0x30ff],
+  [0xff01, 0xff9f],
+] as const
+
+let variants: Map<string, string> | undefined
+
+/** All letters that `sameLetters` takes for this one, which it has answered. */
+export function variantsOf(letter: string): string {
+  if (!variants) {
+    variants = new Map()
+    for (const [first, last] of WITH_VARIANTS) {
+      for (let code = first; code <= last; code++) {
+        const variant = String.fromCharCode(code)
+        const same = sameLetters(variant)
+        if (same.length === 1) variants.set(same, (variants.get(same) ?? '') + variant)
+      }
+    }
+  }
+  return variants.get(letter) ?? letter
 }
