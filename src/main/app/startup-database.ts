@@ -1,14 +1,15 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { causeOf, reasonOf } from '../../shared/errors.ts'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 import { loadSessionRecord } from '../cloud/session-token-store.ts'
-import { openForUser, openLocal } from '../data/database.ts'
+import { LOCAL_USER_ID, openForUser, openLocal, prepareForUser } from '../data/database.ts'
 import { getLogger } from '../system/logger.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { tellAtStart } from './start-notice.ts'
 
 const LOCK_PATIENCE_MS = 50
 const NEXT_TRY_MS = 500
-const TELL_OF_LOCK_AFTER_MS = 1500
+const TELL_AFTER_MS = 1500
 
 interface OpenedDatabase {
   created: boolean
@@ -30,17 +31,41 @@ export async function openDatabase(): Promise<void> {
     openLocal: () => openLocal(LOCK_PATIENCE_MS),
     warn: (text) => log.warn(`[bootstrap] ${text}`),
   }
+  await prepareDatabase(ports)
   const { created, dbPath, accountUserId } = await onceUnlocked(() => openStartupDatabase(ports))
   log.info(`[bootstrap] ${accountUserId ? 'account' : 'local'} database opened: ${dbPath} (created=${String(created)})`)
 }
 
-/** A backup or a virus scanner may hold it for long. The window can be used meanwhile, and says what it waits for. */
-async function onceUnlocked<Opened>(open: () => Opened): Promise<Opened> {
-  const unlocked = new AbortController()
+/** An early version's records take a while. The window can be used meanwhile, and says what it waits for. */
+async function prepareDatabase({ storedAccountUserId }: StartupDatabasePorts): Promise<void> {
+  let userId: string | null = null
+  try {
+    userId = storedAccountUserId()
+  } catch {
+    // The opening tells of it.
+  }
+  let stopTelling = () => {}
+  await prepareForUser(userId ?? LOCAL_USER_ID, () => {
+    stopTelling = tellOfWait('shell.dataUpdate', 'shell.dataUpdateDetail')
+  }).finally(() => stopTelling())
+}
+
+/** Answers what ends it. */
+function tellOfWait(message: TextKey, detail: TextKey): () => void {
+  const over = new AbortController()
   const telling = setTimeout(() => {
     const t = getPopupTranslator()
-    tellAtStart(t('error.dataBusy'), t('shell.dataBusyDetail'), unlocked.signal)
-  }, TELL_OF_LOCK_AFTER_MS)
+    tellAtStart(t(message), t(detail), over.signal)
+  }, TELL_AFTER_MS)
+  return () => {
+    clearTimeout(telling)
+    over.abort()
+  }
+}
+
+/** A backup or a virus scanner may hold it for long. The window can be used meanwhile, and says what it waits for. */
+async function onceUnlocked<Opened>(open: () => Opened): Promise<Opened> {
+  const stopTelling = tellOfWait('error.dataBusy', 'shell.dataBusyDetail')
   try {
     for (;;) {
       try {
@@ -51,8 +76,7 @@ async function onceUnlocked<Opened>(open: () => Opened): Promise<Opened> {
       await pause(NEXT_TRY_MS)
     }
   } finally {
-    clearTimeout(telling)
-    unlocked.abort()
+    stopTelling()
   }
 }
 

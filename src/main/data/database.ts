@@ -13,7 +13,8 @@ import { isDamage, isDiskFull, isFoundDamaged, repairOnDemand, setDamagedAside }
 import { archiveLegacyDatabase } from './legacy-database.ts'
 import { waitOnceForLocks } from './lock-patience.ts'
 import { copyAllRows } from './rescue.ts'
-import { applySchema } from './schema.ts'
+import { applySchema, applyTables } from './schema.ts'
+import { fillSearchTables, isFilled } from './search-index.ts'
 import { removeDatabase } from './set-aside.ts'
 
 export const LOCAL_USER_ID = LOCAL_SCOPE_ID
@@ -127,6 +128,40 @@ export function openForUser(userId: string, lockPatienceMs = LOCK_PATIENCE_MS): 
   emitAccountScopeChanged(userId)
   if (aside) damage.tell(aside)
   return { created: !existed, dbPath }
+}
+
+/**
+ * For a start that is about to open this database: one from before there were search tables gets them here, while the
+ * window can be used. `onWork` hears when there is work to do. What fails is up to the opening.
+ */
+export async function prepareForUser(userId: string, onWork: () => void): Promise<void> {
+  const path = getUserDbPath(userId)
+  if (!existsSync(path) || hasSearchTables(path)) return
+  onWork()
+  let connection: Connection.Database | undefined
+  try {
+    connection = new Connection(path, { timeout: 0 })
+    applyTables(connection)
+    await fillSearchTables(connection)
+  } catch (thrown) {
+    log.warn(`Search tables not filled before the opening: ${causeOf(thrown)}`)
+  } finally {
+    connection?.close()
+  }
+}
+
+/** Also of a database that can't be read now: its opening finds out why. */
+function hasSearchTables(path: string): boolean {
+  try {
+    const connection = new Connection(path, { readonly: true, timeout: 0 })
+    try {
+      return isFilled(connection)
+    } finally {
+      connection.close()
+    }
+  } catch (thrown) {
+    return !/no such table/.test(causeOf(thrown))
+  }
 }
 
 export function closeCurrent(): void {

@@ -1,7 +1,7 @@
 import { eq } from 'drizzle-orm'
 import { expect, test, vi } from 'vitest'
 import { SqliteChunkStore } from '../knowledge/chunk-store.ts'
-import { closeCurrent, getDatabase, onDatabaseSetAside, openForUser } from './database.ts'
+import { closeCurrent, getDatabase, onDatabaseSetAside, openForUser, openLocal, prepareForUser } from './database.ts'
 import { clearSearchedTable, hasAllFtsTables } from './search-index.ts'
 import { history } from './tables.ts'
 import { dataFolderPerTest } from './test-folder.ts'
@@ -33,6 +33,23 @@ test('search entries follow their rows, also where the row numbers no longer agr
   add('g')
   expect(indexed()).toEqual(['g:\ng\n\n'])
   expect(hasAllFtsTables(client())).toBe(true)
+})
+
+test('long records of an early version are indexed one after the other, and the window is served in between', async () => {
+  add('a', 'b', 'c', 'd')
+  client().exec(`UPDATE history SET polished_text = printf('%.400000c', 'x'); DELETE FROM history_fts;
+    DELETE FROM sync_state`)
+  closeCurrent()
+  let turns = 0
+  const served = setInterval(() => turns++, 0)
+  const onWork = vi.fn()
+  await prepareForUser('_local', onWork)
+  clearInterval(served)
+  expect(turns).toBeGreaterThan(2)
+  await prepareForUser('_local', onWork)
+  expect(onWork).toHaveBeenCalledTimes(1)
+  openLocal()
+  expect(indexed()).toHaveLength(4)
 })
 
 test.each([

@@ -1,3 +1,4 @@
+import { setImmediate as immediately } from 'node:timers/promises'
 import type BetterSqlite3 from 'better-sqlite3'
 import { causeOf } from '../../shared/errors.ts'
 import { searchWords } from '../../shared/knowledge/search-words.ts'
@@ -8,6 +9,8 @@ type Connection = BetterSqlite3.Database
 const log = getLogger('database')
 
 const BACKFILL_FLAG = 'fts5Backfill:v1'
+/** Of text that is indexed at once: some hundredths of a second. */
+const PIECE_BYTES = 300_000
 
 /** What each search table holds of its base table: these columns, joined by line feeds. */
 const SEARCHED_COLUMNS = {
@@ -30,9 +33,10 @@ INSERT INTO rag_words (rowid, words)
  * without them, only slower, so a failure here never stops a database from opening.
  */
 export function applySearchIndexSchema(connection: Connection): void {
-  connection.function('search_words', { deterministic: true }, (text) => searchWords(String(text)).join(' '))
+  addSearchWords(connection)
   try {
-    setUpSearchIndex(connection)
+    createSearchTables(connection)
+    if (!isFilled(connection)) connection.transaction(() => backfill(connection)).immediate()
   } catch (thrown) {
     log.warn(`FTS5 search index setup failed, and the index is made anew: ${causeOf(thrown)}`)
     try {
@@ -43,7 +47,27 @@ export function applySearchIndexSchema(connection: Connection): void {
   }
 }
 
-function setUpSearchIndex(connection: Connection): void {
+/**
+ * Does the same in pieces, between which the window can be used: years of records from before there were search
+ * tables take a minute. Whoever ends the program meanwhile loses nothing, the next start begins anew.
+ */
+export async function fillSearchTables(connection: Connection): Promise<void> {
+  addSearchWords(connection)
+  createSearchTables(connection)
+  connection.exec('BEGIN IMMEDIATE')
+  for (const _ of backfillPieces(connection)) await immediately()
+  connection.exec('COMMIT')
+}
+
+export function isFilled(connection: Connection): boolean {
+  return connection.prepare('SELECT 1 FROM sync_state WHERE key = ?').get(BACKFILL_FLAG) !== undefined
+}
+
+function addSearchWords(connection: Connection): void {
+  connection.function('search_words', { deterministic: true }, (text) => searchWords(String(text)).join(' '))
+}
+
+function createSearchTables(connection: Connection): void {
   const script = Object.entries(SEARCHED_COLUMNS)
     .map(([table, columns]) => searchTableScript(table, columns))
     .join('')
@@ -51,8 +75,6 @@ function setUpSearchIndex(connection: Connection): void {
   connection
     .transaction(() => connection.exec(script + (hasPassageWords ? deletingSecurely('rag_words') : PASSAGE_WORDS)))
     .immediate()
-  const flag = connection.prepare('SELECT 1 FROM sync_state WHERE key = ?').get(BACKFILL_FLAG)
-  if (!flag) connection.transaction(() => backfill(connection)).immediate()
 }
 
 export function hasAllFtsTables(connection: Connection): boolean {
@@ -171,9 +193,23 @@ function searchText(columns: string[], row = ''): string {
 }
 
 function backfill(connection: Connection): void {
+  for (const _ of backfillPieces(connection));
+}
+
+function* backfillPieces(connection: Connection): Generator<void> {
   for (const [table, columns] of Object.entries(SEARCHED_COLUMNS)) {
-    connection.exec(`DELETE FROM ${table}_fts;
-INSERT INTO ${table}_fts (rowid, row_id, search_text) SELECT rowid, id, ${searchText(columns)} FROM ${table};`)
+    connection.exec(`DELETE FROM ${table}_fts`)
+    const bytes = columns.map((column) => `coalesce(octet_length(${column}), 0)`).join(' + ')
+    const pieces = connection
+      .prepare<[], { first: number; last: number }>(`SELECT min(rowid) AS first, max(rowid) AS last
+  FROM (SELECT rowid, sum(${bytes}) OVER (ORDER BY rowid) / ${PIECE_BYTES} AS piece FROM ${table}) GROUP BY piece`)
+      .all()
+    const fill = connection.prepare(`INSERT INTO ${table}_fts (rowid, row_id, search_text)
+  SELECT rowid, id, ${searchText(columns)} FROM ${table} WHERE rowid BETWEEN ? AND ?`)
+    for (const { first, last } of pieces) {
+      fill.run(first, last)
+      yield
+    }
   }
   const now = Date.now()
   connection
