@@ -73,7 +73,7 @@ function createPorts(): DictationPorts {
           },
           isSecret: wasPasswordField,
         })
-        noteWritten(joined)
+        void noteWritten(joined)
       },
       isClaimed: isZaredSessionClaimed,
     },

@@ -23,7 +23,7 @@ const UNKNOWN: TextAround = { before: '', after: '' }
 
 let ahead: TypedContext | null = null
 let isPasswordThere = false
-let written = { text: '', inputRevision: -1 }
+let written = { text: '', inputRevision: -1, isShown: false }
 
 /** Some fields are slow: they are asked while the speech is being recognised. */
 export async function readTextAhead(): Promise<void> {
@@ -32,8 +32,10 @@ export async function readTextAhead(): Promise<void> {
 }
 
 /** The next dictation may go on from it where no field can be read. */
-export function noteWritten(text: string): void {
-  written = { text, inputRevision: getInputTelemetryService().inputRevision }
+export async function noteWritten(text: string): Promise<void> {
+  const noted = { text, inputRevision: getInputTelemetryService().inputRevision, isShown: false }
+  written = noted
+  noted.isShown = Boolean((await readField())?.fullText)
 }
 
 /** Whether the text around the caret was last asked for in a password field. */
@@ -58,8 +60,8 @@ async function readAround(): Promise<TextAround> {
   isPasswordThere = field?.isPassword ?? (await isPasswordFocused())
   if (isPasswordThere || field?.isForCodes || field?.hasSelection) return UNKNOWN
   const isReadable = field?.isEditable && field.caretOffset !== null && !field.terminalMode
-  // Code editors may show an empty field whatever is in it.
-  if (!isReadable || field.fullText === '') return { before: writtenJustNow(), after: '' }
+  // Code editors may show an empty field whatever is in it. One that showed its text was emptied, as a sent form is.
+  if (!isReadable || (field.fullText === '' && !written.isShown)) return { before: writtenJustNow(), after: '' }
   return { before: field.prefix, after: field.fullText.slice(field.prefix.length) }
 }
 
