@@ -10,6 +10,8 @@ test.each([
   ['nine. ', 'Bring', 'Bring'],
   ['nine.\n', 'Bring', 'Bring'],
   ['She said "', 'hello', 'hello'],
+  ['She said "hello"', 'and left.', ' and left.'],
+  ["I don't say 'yes'", 'to that.', ' to that.'],
   ['Hello', ', Anna', ', Anna'],
   ['서울', '에서 만나요.', '에서 만나요.'],
   ['다음 주가', 'deadline.', ' deadline'],
@@ -65,6 +67,8 @@ test.each([
   ['Ask ', ' about it', 'Martin Weber'],
   ['Ask ', ', please', 'Martin Weber'],
   ['Ask ', ' Anna knows.', 'Martin Weber.'],
+  ['Write "', '" on it', 'Martin Weber.'],
+  ["Don't write '", "'", 'Martin Weber.'],
   ['Ask. ', ' about it', 'Martin Weber.'],
 ])('between "%s" and "%s" a full stop is written only at a sentence’s end', (before, after, written) => {
   expect(joinedTo({ before, after }, 'Martin Weber.')).toBe(written)

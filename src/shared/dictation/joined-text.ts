@@ -6,8 +6,11 @@ const ENDS_WORD = /(?:[\p{L}\p{M}\p{N}%)\]”’]|\d\s?[\p{Sc}°]|\p{Extended_Pi
 const ENDS_ELIDED = /(?<!\p{L})(?:[cdjlmnst]|\p{L}*qu|un|\p{L}*[aeu]ll)’$/iu
 const ENDS_PHRASE = /[.,!?;:…]$/u
 /** “ ends a quotation in German and begins one in English; » does it the other way round in German books. */
-export const ENDS_QUOTATION = /(?:„[^„“”]*“|(?<![\p{L}\p{N}.!?…])«[^«»]*»)$/u
+export const ENDS_QUOTATION =
+  /(?:„[^„“”]*“|(?<![\p{L}\p{N}.!?…])«[^«»]*»|(?<![\p{L}\p{N}.,!?…])(["'])(?:(?!\1).|(?<=\p{L})\1(?=\p{L}))+\1)$/u
 const IN_GERMAN_QUOTATION = /„[^„“”]*$/u
+/** Straight marks look alike at both ends, and like the apostrophe within a word. */
+const IN_PLAIN_QUOTATION = /(?<![\p{L}\p{N}.,!?…])(["'])(?:(?!\1).|(?<=\p{L})\1(?=\p{L}))*$/u
 const BEGINS_WORD = /^[\p{L}\p{N}\p{Sc}\p{Extended_Pictographic}"'(“‘„«¿¡§#]/u
 const UNSPACED = new RegExp(`[${UNSPACED_SCRIPTS}]`, 'u')
 /** These have blanks between their sentences, and around numbers and foreign words. */
@@ -93,7 +96,10 @@ function asAmidSentence(text: string): string {
 }
 
 function blankBetween(left: string, right: string, isWithinSentence: boolean): string {
-  const begins = BEGINS_WORD.test(right) && !(right.startsWith('“') && IN_GERMAN_QUOTATION.test(left))
+  const endsQuotation = right.startsWith('“')
+    ? IN_GERMAN_QUOTATION.test(left)
+    : IN_PLAIN_QUOTATION.exec(left)?.[1] === right.slice(0, 1)
+  const begins = BEGINS_WORD.test(right) && !endsQuotation
   const isElided = ENDS_ELIDED.test(left) && !left.includes('‘')
   const isApart = !begins || isElided || ![ENDS_PHRASE, ENDS_WORD, ENDS_QUOTATION].some((end) => end.test(left))
   const neighbours = [left.slice(-1), right.slice(0, 1)]
