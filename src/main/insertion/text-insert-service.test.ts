@@ -127,8 +127,8 @@ test('what an input method still shows is accepted first, else it would keep the
 test('types into a spreadsheet’s cell, where the next letter would replace what is pasted', async () => {
   const { service, steps, world } = setUp({}, { deleteAhead: async () => void steps.push('delete ahead') })
   world.place = 'cell'
-  expect(await service.insertText('new')).toMatchObject({ method: 'keyboard' })
-  expect(steps).toEqual(['type new', 'delete ahead'])
+  expect(await service.insertText('new\ntext\n')).toMatchObject({ method: 'keyboard' })
+  expect(steps).toEqual(['type new text', 'delete ahead'])
 })
 
 test('types a password, which clipboard managers may keep', async () => {

@@ -204,7 +204,8 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     // The text follows who has gone to another window.
     if (gap && !hasFocus(this.#ports, target)) throw new UserIsTyping()
     this.emit('insert-started', { text: given, method })
-    const text = place === 'terminal' || this.#ports.isTerminal() ? inOneLine(given) : given
+    const isLine = place === 'terminal' || place === 'cell' || this.#ports.isTerminal()
+    const text = isLine ? inOneLine(place === 'cell' ? given.trim() : given) : given
     const source = keyboard.pasteSource ? keyboard.pasteSource() : 'clipboard'
     // In a cell the next letter would take the place of a pasted text, and clipboard managers may keep a password.
     const isOnlyTyped = place === 'cell' || isSecret?.()
@@ -355,7 +356,10 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
   }
 }
 
-/** In a terminal a line break is the Enter key, and would run what a model wrote before anybody has read it. */
+/**
+ * In a terminal a line break is the Enter key, and would run what a model wrote before anybody has read it. In a
+ * spreadsheet it leads to the next cell, whose text would be lost.
+ */
 function inOneLine(text: string): string {
   return text.replace(/\s*[\p{Cc}\u2028\u2029][\s\p{Cc}]*/gu, ' ')
 }
