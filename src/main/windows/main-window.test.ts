@@ -6,6 +6,7 @@ import { configSet, initInMemoryConfig } from '../settings/config-service.ts'
 import { hasTray, onTrayAsked, setIsQuitting } from '../system/run-state.ts'
 import { createMainWindow, openFirstWindow, showMainWindow } from './main-window.ts'
 
+const args = process.argv
 beforeEach(() => {
   vi.useFakeTimers()
   resetDesktop()
@@ -13,6 +14,7 @@ beforeEach(() => {
   initInMemoryConfig()
 })
 afterEach(() => {
+  process.argv = args
   vi.useRealTimers()
   vi.unstubAllGlobals()
   setIsQuitting(false)
@@ -20,8 +22,9 @@ afterEach(() => {
 
 test('start-up alone opens the first window, once it knows the settings; a lost one is made anew', async () => {
   expect(showMainWindow()).toBeNull()
+  process.argv = [...args, '--autostart']
   const first = createMainWindow()
-  // Somebody clicks the program's icon a second time.
+  // Somebody clicks the program's icon while it starts.
   expect(showMainWindow()).toBeNull()
   expect(first.isVisible()).toBe(false)
   configSet('mainWindowSize', { width: 900, height: 700, isMaximized: false })
@@ -29,6 +32,7 @@ test('start-up alone opens the first window, once it knows the settings; a lost 
   await vi.advanceTimersByTimeAsync(1000)
   await opening
   expect(first.getBounds()).toMatchObject({ width: 900, height: 700 })
+  expect(callNamesOn(first)).toContain('focus')
   expect(showMainWindow()).toBe(first)
   first.destroy()
   expect(getMainWindow()).toBeNull()
@@ -58,22 +62,17 @@ test('fits the monitor that is left when its own goes, also while it is hidden',
 })
 
 test('launched at login it shows itself without taking the focus', async () => {
-  const args = process.argv
   process.argv = [...args, '--autostart']
   configSet('mainWindowSize', { width: 900, height: 700, isMaximized: true })
-  try {
-    const window = createMainWindow()
-    expect(window.isVisible()).toBe(false)
-    await vi.advanceTimersByTimeAsync(100)
-    expect(window.isVisible()).toBe(true)
-    const calls = callNamesOn(window)
-    expect(calls).toContain('showInactive')
-    for (const call of ['show', 'focus', 'setAlwaysOnTop', 'maximize']) expect(calls).not.toContain(call)
-    window.focus()
-    expect(window.isMaximized()).toBe(true)
-  } finally {
-    process.argv = args
-  }
+  const window = createMainWindow()
+  expect(window.isVisible()).toBe(false)
+  await vi.advanceTimersByTimeAsync(100)
+  expect(window.isVisible()).toBe(true)
+  const calls = callNamesOn(window)
+  expect(calls).toContain('showInactive')
+  for (const call of ['show', 'focus', 'setAlwaysOnTop', 'maximize']) expect(calls).not.toContain(call)
+  window.focus()
+  expect(window.isMaximized()).toBe(true)
 })
 
 test('closing hides it to the tray, or quits where the user wants that', async () => {

@@ -124,9 +124,12 @@ function fittingSize({ width, height }: { width: number; height: number }) {
 
 /** Brings the window up, anew when it was lost. Before start-up has opened it, and at the end, there is none to show. */
 export function showMainWindow(): BrowserWindow | null {
-  // It comes by itself. Sooner it would be white, whatever the theme, and of another size.
-  if (!openedOnce) return null
   let window = getMainWindow()
+  if (!openedOnce) {
+    // Sooner it would be white, whatever the theme, and of another size. At login it comes without the focus.
+    if (window) void shown.promise.then(showMainWindow)
+    return null
+  }
   if (!window || window.isDestroyed()) {
     if (getIsQuitting()) return null
     window = createMainWindow()
