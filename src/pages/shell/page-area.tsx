@@ -37,8 +37,8 @@ export function PageArea({ viewport, children }: PageAreaProps) {
     }
   }, [viewport])
   return (
-    <main ref={area} data-overlayscrollbars-initialize="" className={classes.content}>
-      <div ref={viewport} data-overlayscrollbars-contents="">
+    <main ref={area} className={classes.content}>
+      <div ref={viewport} className={classes.view}>
         {children}
       </div>
     </main>
