@@ -42,6 +42,27 @@ test('a reloaded page reaches the main process again', async () => {
   expect(await main.evaluate('desktopApi.config.getAll()')).toMatchObject({ success: true, data: { language: 'en' } })
 })
 
+test('each page starts at its top, also while the first one has no scrollbar yet', async () => {
+  const { main } = program
+  const session = await main.context().newCDPSession(main)
+  const source = 'window.requestIdleCallback = () => 0'
+  const { identifier } = await session.send('Page.addScriptToEvaluateOnNewDocument', { source })
+  await main.reload()
+  const open = (page: string) => main.getByRole('button', { name: english[page] ?? '', exact: true }).click()
+  const topOfPage = async () => (await main.locator('main > div > *').first().boundingBox())?.y
+  const top = await topOfPage()
+  await open('nav.settings')
+  await main.locator('main').hover()
+  await until('a scrolled page', async () => {
+    await main.mouse.wheel(0, 100)
+    return (await topOfPage()) !== top
+  })
+  await open('nav.commands')
+  await until('the top', async () => (await topOfPage()) === top, 5000)
+  await session.send('Page.removeScriptToEvaluateOnNewDocument', { identifier })
+  await main.reload()
+})
+
 test('nothing on the first page jumps before it is known that the local AI is off', async () => {
   const { main } = program
   const isOff = () => main.getByText(english['home.status.llmOffline'] ?? '').waitFor()
