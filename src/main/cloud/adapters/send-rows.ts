@@ -130,9 +130,12 @@ async function addRows<Row extends LocalRow>(sending: Sending<Row>): Promise<Map
     return outcomes
   }
   const settled: Row[] = []
+  const names = sent.map(([, { name }]) => name)
   let failure: Outcome = null
   for (const row of batch) {
-    if (failure?.code !== 'network') failure = await outcomeOf(async () => options.follow?.(row, 'all'))
+    // Of a row that was there already, another device may have changed what follows.
+    const following = added.has(row.id) ? 'all' : names
+    if (failure?.code !== 'network') failure = await outcomeOf(async () => options.follow?.(row, following))
     outcomes.set(row.id, failure)
     if (!failure) settled.push(row)
   }
