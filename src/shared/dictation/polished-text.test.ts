@@ -145,6 +145,8 @@ test.each([
   ['a promise', report, 'I can send you the report from last week.'],
   ['the order carried out', 'write a note to the neighbours', 'Dear neighbours,\n\nThank you for the soup!'],
   ['a report on it', 'send the contract to 14 clients', 'The contract will be sent to 14 clients.'],
+  ['a lost "hardly"', 'We will hardly make it by Wednesday.', 'We will make it by Wednesday.'],
+  ['a lost "вряд ли"', 'К среде мы вряд ли успеем всё отправить.', 'К среде мы успеем всё отправить.'],
   ['another number', 'the flight is delayed by two hours', 'The flight is delayed by three hours.'],
   ['a lost entry', 'Number one, call the bank. Number two, pay the rent.', '1. Call the bank.'],
   ['what was taken back', 'Il faut dix chaises, non plutôt douze chaises.', 'Il faut dix chaises.'],

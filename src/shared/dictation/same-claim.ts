@@ -199,9 +199,9 @@ export const DENIED_ELSEWHERE = `(?:${[
 /** What turns a sentence in small letters into its opposite. "No" that only begins one doesn't. */
 const NEGATION = new RegExp(
   [
-    String.raw`(?<!\p{L})(?:not|never|none|nobody|nothing|nowhere|neither|without|cannot|out of|unable|impossible|un(?:important|necessary|likely|clear|happy|known|available)|ain|(?:do|does|did|is|are|was|were|has|have|had|ca|wo|could|would|should|must|need)n['’]?t)(?!\p{L})`,
+    String.raw`(?<!\p{L})(?:not|never|none|nobody|nothing|nowhere|neither|hardly|without|cannot|out of|unable|impossible|un(?:important|necessary|likely|clear|happy|known|available)|ain|(?:do|does|did|is|are|was|were|has|have|had|ca|wo|could|would|should|must|need)n['’]?t)(?!\p{L})`,
     String.raw`(?<!\b(?:yeah|oh)\s)(?<!\p{L})no(?=\s\p{L})(?!\s(?:i|i['’]m|we|you|that|that['’]s|it|it['’]s|he|she|they|the|this|thanks?|problem|worries|wait|sorry|but|and|no)(?!\p{L}))`,
-    String.raw`(?<!\p{L})(?:nichts?|kein\p{L}*|nie|niemand|ohne|pas|jamais|rien|aucune?|n[aã]o|nunca|nada|nadie|ninguém|sin|sans|non|niente|nessuno|senza|sem|jamás|не|нету?|ни\p{L}*|без(?!\s(?:четверти|пяти|десяти|пятнадцати|двадцати|\d)(?!\p{L}))|không(?! trăm(?!\p{L}))(?!(?: (?:không|một|hai|ba|bốn|năm|sáu|bảy|tám|chín)){2})|chưa|chẳng|đừng)(?!\p{L})`,
+    String.raw`(?<!\p{L})(?:nichts?|kein\p{L}*|nie|niemand|kaum|ohne|pas|jamais|rien|aucune?|n[aã]o|nunca|nada|nadie|ninguém|sin|sans|non|niente|nessuno|senza|sem|jamás|d[ií]ficilmente|не|нету?|ни\p{L}*|(?:вряд|едва) ли|без(?!\s(?:четверти|пяти|десяти|пятнадцати|двадцати|\d)(?!\p{L}))|không(?! trăm(?!\p{L}))(?!(?: (?:không|một|hai|ba|bốn|năm|sáu|bảy|tám|chín)){2})|chưa|chẳng|đừng|khó (?:mà|có thể))(?!\p{L})`,
     String.raw`(?<!\p{L})(?:안|못)(?=\s|하|해|했|돼|됐|되|됩|먹|가|갔|와|왔|봤|받|줘|좋)|않|못하|못했|못해|못할|못합|없|아닙|아니(?=에요|예요|야|라|고|다|었|지)|아닌|불가능|불필요`,
     'ない|ません|なく|なかった|不|没|沒|未|无|無|ไม่',
     `(?<!\\p{L})${DENIED_ELSEWHERE}`,
