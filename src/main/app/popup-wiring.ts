@@ -7,6 +7,7 @@ import { getCustomInstructionService } from '../instructions/custom-instruction-
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { listen } from '../ipc/handle.ts'
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
+import { onPlainEscape } from '../keys/plain-escape.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { setAndTell } from '../settings/set-and-tell.ts'
@@ -54,10 +55,12 @@ export function initPopupWindows(): void {
   const stopHearingClicks = onGlobalInput('mousedown', (press) => {
     if (controller.owner) controller.handlePointerDown(pointerToDip(press))
   })
+  const stopHearingEscape = onPlainEscape(() => controller.noteEscape())
   shutdown.register({
     name: 'popup-click-hook',
     dispose() {
       stopHearingClicks()
+      stopHearingEscape()
       releaseHook()
     },
   })

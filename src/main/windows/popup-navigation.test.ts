@@ -105,8 +105,9 @@ describe('PopupNavigationController', () => {
   test('opens again when its hotkey comes before the page has answered Escape', () => {
     const { controller, events, press } = setUp()
     controller.toggle('command')
-    press('Escape')
+    controller.noteEscape()
     controller.toggle('command')
+    press('Escape')
     controller.dismiss('command')
     expect(events).toEqual(['show command', 'command Escape', 'hide command', 'show command'])
     controller.toggle('command')

@@ -49,7 +49,7 @@ const INSERT_DELAY_MS = 200
 export class PopupNavigationController {
   #owner: PickerKind | undefined
   #areKeysRegistered = false
-  /** Escape was pressed, and its page has yet to answer. */
+  /** Escape was pressed, and the picker's page has yet to answer. */
   #isLeaving = false
   /** Asked for meanwhile. */
   #next: PickerKind | undefined
@@ -92,6 +92,11 @@ export class PopupNavigationController {
     if (containsPoint && !containsPoint(point)) this.dismiss(this.#owner)
   }
 
+  /** Escape is on its way to the picker, and may come to it only after the next hotkey. */
+  noteEscape(): void {
+    this.#isLeaving = this.#owner !== undefined
+  }
+
   dismiss(kind: PickerKind): void {
     this.#deps.windows[kind].hide()
     if (this.#owner !== kind) return
@@ -129,7 +134,6 @@ export class PopupNavigationController {
       return
     }
     window.sendKey(key)
-    this.#isLeaving ||= key === 'Escape'
     this.#restartIdleTimer()
   }
 
