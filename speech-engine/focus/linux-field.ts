@@ -2,6 +2,7 @@ import { type AccessibilityBus, openAccessibilityBus } from './accessibility-bus
 import { caretRectangle, positionsIn, rectangleOf } from './caret-rectangle.ts'
 import { FieldEditing } from './field-editing.ts'
 import { nameOf } from './field-label.ts'
+import { hasSelection } from './field-selection.ts'
 import { readText } from './field-text.ts'
 import { type Focus, FocusTracker, has, STATE } from './focus-tracker.ts'
 import { NO_READER, type Reading } from './reading.ts'
@@ -58,14 +59,14 @@ async function describe(bus: AccessibilityBus, focus: Focus): Promise<Reading> {
   const { element, states, role, window } = focus
   const isPassword = role === 'password text'
   const positions = await positionsIn(bus, window)
-  const [name, title, attributes, processId, elementRect, field, selections] = await Promise.all([
+  const [name, title, attributes, processId, elementRect, field, isSelected] = await Promise.all([
     nameOf(bus, focus),
     bus.property(window, 'Accessible.Name'),
     bus.call(element, 'Accessible.GetAttributes').catch(() => []),
     bus.processOf(element),
     rectangleOf(bus, element, positions),
     isPassword ? null : readText(bus, element).catch(() => null),
-    bus.call(element, 'Text.GetNSelections').catch(() => []),
+    hasSelection(bus, element, role).catch(() => false),
   ])
   const {
     class: className,
@@ -91,7 +92,7 @@ async function describe(bus: AccessibilityBus, focus: Focus): Promise<Reading> {
   if (!field) return control
   return {
     ...control,
-    hasSelection: Number(selections[0]) > 0,
+    hasSelection: isSelected,
     textSource: DOCUMENTS.test(role) ? 'text' : 'value',
     text: field.text,
     caretOffset: field.caret,
