@@ -11,7 +11,9 @@ const PATTERN_LIMIT = 50_000
 export function anyContains(text: string, columns: Column[], spellings?: readonly string[]): SQL | undefined {
   const ways = waysToWrite(text, spellings)
   const isPlain = spellings && ways.length <= 3 && ways.every(hasUsualCapitals)
-  const patterns = isPlain ? [] : [`*${[...sameLetters(text)].map(anyVariant).join('')}*`].filter(isShortEnough)
+  const patterns = isPlain
+    ? []
+    : [`*${[...sameLetters(text)].map((letter) => anyVariant(letter, spellings)).join('')}*`].filter(isShortEnough)
   return or(
     ...columns.flatMap((column) => [
       ...patterns.map((pattern) => sql`${column} GLOB ${pattern}`),
@@ -41,9 +43,15 @@ function hasUsualCapitals(text: string): boolean {
   return others.toLowerCase() === others.toUpperCase()
 }
 
-function anyVariant(letter: string): string {
+/** Each letter of a text is compared with all of the set, so that those in no spelling would only take time. */
+function anyVariant(letter: string, spellings?: readonly string[]): string {
+  const isInUse = (variant: string) =>
+    spellings?.some((way) => way.includes(variant) || way.includes(variant.toLowerCase())) ?? true
+  const inUse = [...variantsOf(letter)].filter(
+    (variant) => sameLetters(variant) === variant.toLowerCase() || isInUse(variant),
+  )
   // "^" at the beginning of a set would mean all others.
-  return letter === '^' ? '^' : `[${variantsOf(letter)}]`
+  return letter === '^' ? '^' : `[${inUse.join('')}]`
 }
 
 function isShortEnough(pattern: string): boolean {

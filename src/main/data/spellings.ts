@@ -27,7 +27,8 @@ export function spellingsInUse(connection: BetterSqlite3.Database, text: string)
   let plain = ''
   let spellings = ['']
   for (const letter of sameLetters(text)) {
-    const small = [...variantsOf(letter)].filter((variant) => variant === variant.toLowerCase())
+    // The search tables keep small letters, and this capital, which has none of its own.
+    const small = [...variantsOf(letter)].filter((variant) => variant === 'İ' || variant === variant.toLowerCase())
     spellings = spellings.flatMap((start) => {
       const before = [...start].slice(-2).join('')
       let next = 0

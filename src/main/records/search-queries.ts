@@ -132,8 +132,8 @@ function findNewest(database: AccountDatabase, search: SearchQuery, source: Sour
   if (phrase) {
     const indexed = sql`${table.id} IN ${candidates(searchTable, phrase)}`
     const count = countRows(database, sql`${searchTable} WHERE ${searchTable} MATCH ${phrase}`)
-    if (count <= FEW) matches = or(sql`${indexed} AND ${contains}`, otherwise)
-    else if (wanted.every((text) => areInTrigrams(waysToWrite(text, spellings?.get(text) ?? [''])))) {
+    const isExact = wanted.every((text) => areInTrigrams(waysToWrite(text, spellings?.get(text) ?? [''])))
+    if (count > FEW && isExact) {
       const ids = database
         .select({ id: table.id })
         .from(table)
@@ -145,6 +145,7 @@ function findNewest(database: AccountDatabase, search: SearchQuery, source: Sour
       const others = otherwise ? countRows(database, sql`${table} WHERE ${otherwise} AND NOT ${indexed}`) : 0
       return { ids, total: count + others }
     }
+    matches = or(sql`${indexed} AND ${contains}`, otherwise)
   }
   // One pass over the texts for both the count and the newest.
   const rows = database.all<{ id: string; total: number }>(sql`

@@ -99,6 +99,7 @@ test.each([
   ['елку', 'Купить Ёлку.'],
   ['duong lang', 'Số 9 Đường Láng.'],
   ['an', 'Đi ăn nhé.'],
+  ['istanbul', 'Sie fliegt nach İstanbul.'],
 ])('%j finds %j, whatever its capitals and accents', (query, text) => {
   addRecords(text)
   expect(search(query).results.map(({ excerpt }) => excerpt)).toEqual([text])
