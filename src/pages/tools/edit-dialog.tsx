@@ -18,6 +18,11 @@ interface EditDialogProps extends Pick<ModalProps, 'size'> {
   children: ReactNode
 }
 
+/** In a small window the error would push them out of the dialog. */
+function keepButtonsInSight(error: HTMLElement | null): void {
+  error?.nextElementSibling?.scrollIntoView({ block: 'nearest' })
+}
+
 /** The form for one entry of a list; it exists only while it is open. */
 export function EditDialog({ title, size, canSave, error, save, onClose, children }: EditDialogProps) {
   const { t } = useI18n()
@@ -40,7 +45,7 @@ export function EditDialog({ title, size, canSave, error, save, onClose, childre
       <form onSubmit={onSubmit} className={classes.dialogFields}>
         {children}
         {error && (
-          <p role="alert" className={classes.formError}>
+          <p ref={keepButtonsInSight} role="alert" className={classes.formError}>
             {error}
           </p>
         )}
