@@ -27,6 +27,8 @@ test('start-up alone opens the first window, once it knows the settings; a lost 
   // Somebody clicks the program's icon while it starts.
   expect(showMainWindow()).toBeNull()
   expect(first.isVisible()).toBe(false)
+  // Another program holds the settings file.
+  await vi.advanceTimersByTimeAsync(1000)
   configSet('mainWindowSize', { width: 900, height: 700, isMaximized: false })
   const opening = openFirstWindow()
   await vi.advanceTimersByTimeAsync(1000)

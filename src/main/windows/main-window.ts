@@ -31,6 +31,7 @@ let openedOnce = false
 const found = Promise.withResolvers<void>()
 const asked = Promise.withResolvers<void>()
 const shown = Promise.withResolvers<void>()
+const opened = Promise.withResolvers<void>()
 
 /** The way to the page leads through this process several times: whatever else it does then holds that up. */
 const firstPageFound = () => atMost(LONGEST_LOADING_MS, found.promise)
@@ -96,6 +97,7 @@ export async function openFirstWindow(): Promise<void> {
   openedOnce = true
   const window = getMainWindow()
   if (window) open(window)
+  opened.resolve()
 }
 
 function open(window: BrowserWindow) {
@@ -127,7 +129,7 @@ export function showMainWindow(): BrowserWindow | null {
   let window = getMainWindow()
   if (!openedOnce) {
     // Sooner it would be white, whatever the theme, and of another size. At login it comes without the focus.
-    if (window) void shown.promise.then(showMainWindow)
+    if (window) void Promise.all([opened.promise, shown.promise]).then(showMainWindow)
     return null
   }
   if (!window || window.isDestroyed()) {
