@@ -62,7 +62,6 @@ test('documents of the user answer a question, with the passage that says so', a
   await main.getByText('On Friday.').waitFor()
   const sources = main.locator('ol > li')
   expect(await sources.first().textContent()).toMatch(/^plumber\.docx\d+% match.*kitchen tap/)
-  expect(await sources.count()).toBe(1)
 
   await main.getByRole('button', { name: 'Delete plumber.docx' }).click()
   await main.getByText("Deleted document 'plumber.docx'.").waitFor()

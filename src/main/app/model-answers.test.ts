@@ -178,6 +178,7 @@ const TASKS: Record<string, Task> = {
       await vi.waitUntil(() => documents.state === 'idle', 5000)
       return (await documents.query(TEXTS[language].question)).answer || undefined
     },
+    undecided: ['wrong language', 'invented number', 'negation'],
   },
 }
 

@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { count, countDistinct, eq } from 'drizzle-orm'
 import { causeOf } from '../../shared/errors.ts'
-import type { RagDocument } from '../../shared/knowledge/knowledge-state.ts'
+import type { RagDocument, RagSearchResult } from '../../shared/knowledge/knowledge-state.ts'
 import { searchWords } from '../../shared/knowledge/search-words.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
 import {
@@ -16,14 +16,12 @@ import { prepared } from '../data/prepared.ts'
 import { ragChunks, ragDocuments } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
 import { takeShortTurns } from '../system/short-turns.ts'
-import type { ModelScale } from './model-scale.ts'
 import { decodeFloat32Buffer, packVector } from './vectors.ts'
 
 const log = getLogger('SqliteChunkStore')
 const VECTORS_TOGETHER = 256
 const MOST_FOUND = 50
 const MOST_WEIGHED = 3000
-const MOST_DATED = 300
 /** Early versions knew no other, and kept its vectors beside the texts. */
 const EARLY_MODEL = 'nomic-embed-text'
 const HAS_EARLY_VECTOR = '(octet_length(embedding) > 0 OR embedding_blob IS NOT NULL)'
@@ -41,6 +39,8 @@ export interface EmbeddedChunk {
   documentId: string
   model: string
   vector: Int8Array
+  /** Whether its document is written in Latin, Cyrillic or Greek letters: no others have capitals. */
+  hasCapitals: boolean
 }
 
 /** Every question compares all vectors. They go with their database, so that none answers for another account. */
@@ -143,7 +143,7 @@ export class SqliteChunkStore {
   /** The passages in which a question's rarer words stand, the best first. */
   findByWords(question: string): string[] {
     const words = [...new Set(searchWords(question))]
-      .map((word) => ({ word, found: this.countPassages(word) }))
+      .map((word) => ({ word, found: this.#countPassages(word) }))
       .toSorted((one, other) => one.found - other.found)
     // What stands in thousands of passages tells them apart no more than it is worth to weigh them all.
     let weighed = 0
@@ -161,64 +161,21 @@ export class SqliteChunkStore {
       .all(telling.map(({ word }) => `"${word}"`).join(' OR '), MOST_FOUND)
   }
 
-  /** The passages with one of these phrases, and all of documents that begin with one or have it in their name. */
-  findByDates(dates: readonly string[]): string[] {
-    if (dates.length === 0) return []
-    const named = this.listDocuments().filter(({ fileName }) => {
-      const words = ` ${searchWords(fileName).join(' ')} `
-      return dates.some((date) => words.includes(` ${date} `))
-    })
-    return getDatabase()
-      .$client.prepare<[string, string, number], string>(
-        `WITH dated AS (
-           SELECT chunk_id FROM rag_words JOIN rag_vectors ON id = rag_words.rowid WHERE rag_words MATCH ?
-           ORDER BY rag_words.rowid DESC LIMIT ${MOST_DATED}
-         ), whole AS (
-           SELECT document_id FROM rag_chunks JOIN dated ON chunk_id = id WHERE chunk_index = 0
-           UNION SELECT value FROM json_each(?)
-         )
-         SELECT id FROM rag_chunks WHERE id IN dated OR document_id IN whole ORDER BY chunk_index, rowid DESC LIMIT ?`,
-      )
-      .pluck()
-      .all(dates.map((date) => `"${date}"`).join(' OR '), JSON.stringify(named.map(({ id }) => id)), MOST_FOUND)
-  }
-
-  /** Of the newest documents. */
-  listBeginnings(): string[] {
-    return getDatabase()
-      .$client.prepare<[number], string>(
-        'SELECT content FROM rag_chunks WHERE chunk_index = 0 ORDER BY rowid DESC LIMIT ?',
-      )
-      .pluck()
-      .all(MOST_FOUND)
-  }
-
-  /** In how many passages a word stands. */
-  countPassages(word: string): number {
+  /** In how many passages a word stands, as far as that matters. */
+  #countPassages(word: string): number {
     const count = getDatabase()
       .$client.prepare('SELECT count(*) FROM (SELECT 1 FROM rag_words WHERE rag_words MATCH ? LIMIT ?)')
       .pluck()
     return Number(count.get(`"${word}"`, MOST_WEIGHED))
   }
 
-  getScale(model: string): ModelScale | undefined {
-    const scale = getDatabase()
-      .$client.prepare<[string], string>('SELECT scale FROM rag_models WHERE model = ?')
-      .pluck()
-    const stored = scale.get(model)
-    return stored && JSON.parse(stored)
-  }
-
-  setScale(model: string, scale: ModelScale): void {
-    getDatabase()
-      .$client.prepare('INSERT OR REPLACE INTO rag_models (model, scale) VALUES (?, ?)')
-      .run(model, JSON.stringify(scale))
-  }
-
-  getContent(chunkId: string): string | undefined {
+  /** Nothing once its document is removed. */
+  getPassage(chunkId: string): Omit<RagSearchResult, 'similarity'> | undefined {
     return getDatabase()
-      .$client.prepare<[string], string>('SELECT content FROM rag_chunks WHERE id = ?')
-      .pluck()
+      .$client.prepare<[string], Omit<RagSearchResult, 'similarity'>>(
+        `SELECT document_id AS documentId, file_name AS fileName, content
+         FROM rag_chunks JOIN rag_documents ON rag_documents.id = document_id WHERE rag_chunks.id = ?`,
+      )
       .get(chunkId)
   }
 
@@ -311,8 +268,13 @@ const earlyVectors = prepared(({ $client }) =>
     .pluck(),
 )
 
+const anyText = prepared(({ $client }) =>
+  $client.prepare<[string], string>('SELECT content FROM rag_chunks WHERE document_id = ? LIMIT 1').pluck(),
+)
+
 async function readEmbeddedChunks({ $client }: AccountDatabase, documentId: string): Promise<EmbeddedChunk[]> {
-  const chunks = await readEarlyVectors($client, documentId)
+  const hasCapitals = isWithCapitals(anyText().get(documentId) ?? '')
+  const chunks = await readEarlyVectors($client, documentId, hasCapitals)
   if (!$client.open) return chunks
   const next = nextVectors()
   for (let last = 0; $client.open; ) {
@@ -322,7 +284,7 @@ async function readEmbeddedChunks({ $client }: AccountDatabase, documentId: stri
     let start = 0
     for (const [row, id, model, vector] of rows) {
       room.set(vector, start)
-      chunks.push({ id, documentId, model, vector: room.subarray(start, start + vector.length) })
+      chunks.push({ id, documentId, model, vector: room.subarray(start, start + vector.length), hasCapitals })
       start += vector.length
       last = row
     }
@@ -332,8 +294,18 @@ async function readEmbeddedChunks({ $client }: AccountDatabase, documentId: stri
   return chunks
 }
 
+/** Some words in another script don't count. */
+function isWithCapitals(text: string): boolean {
+  const [letters, others] = [/\p{L}/gu, /\p{Lo}/gu].map((kind) => text.match(kind)?.length ?? 0) as [number, number]
+  return others <= letters / 3
+}
+
 /** Until they are made anew, which happens in the background. */
-async function readEarlyVectors(connection: Connection, documentId: string): Promise<EmbeddedChunk[]> {
+async function readEarlyVectors(
+  connection: Connection,
+  documentId: string,
+  hasCapitals: boolean,
+): Promise<EmbeddedChunk[]> {
   const rowIds = earlyVectors().all(documentId)
   if (rowIds.length === 0) return []
   // The JSON text is several times as long as the blob and only read where that is of no use.
@@ -347,7 +319,7 @@ async function readEarlyVectors(connection: Connection, documentId: string): Pro
   await inShortTurns(connection, rowIds, (rowId) => {
     const [id = '', json = '', blob = null] = row.get(rowId) ?? []
     const vector = decodeFloat32Buffer(blob, json)
-    if (vector) chunks.push({ id, documentId, model: EARLY_MODEL, vector: packVector(vector) })
+    if (vector) chunks.push({ id, documentId, model: EARLY_MODEL, vector: packVector(vector), hasCapitals })
   })
   return chunks
 }

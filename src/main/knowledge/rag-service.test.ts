@@ -62,7 +62,7 @@ const notices = (name: string) => notify.mock.calls.filter(([channel]) => channe
 const remote = (chunks: string[], id: string = randomUUID()) =>
   ({ id, fileName: 'Elsewhere.md', fileType: 'md', addedAt: 5, chunks }) as const
 
-test('a question is answered from the passages that have to do with it', async () => {
+test('a question is answered from the passages closest to it', async () => {
   await add('garden.md', GARDEN)
   await add('trains.txt', `${TRAINS}\n${'Nothing of interest is said on this line. '.repeat(40)}`)
   await add('rent.txt', RENT)
@@ -79,7 +79,7 @@ test('a question is answered from the passages that have to do with it', async (
     ['월세는 언제까지 내야 하나요?', 'rent.txt'],
   ] as const) {
     const { results, answer } = await service.query(question)
-    expect(new Set(results.map(({ fileName }) => fileName))).toEqual(new Set([source]))
+    expect(results[0]?.fileName).toBe(source)
     expect(answer).toBe('Done.')
     expect(generate.mock.lastCall?.[1]?.systemPrompt).toContain(`Documents:\n[1] (${source})\n${results[0]?.content}`)
     expect(generate.mock.lastCall?.[1]?.systemPrompt).toMatch(/Today is \w+day, /)
@@ -101,8 +101,7 @@ test('a document waits for its model, keeps what could be embedded, and gets the
   expect(notify.mock.calls.map(([channel]) => channel)).toEqual(['rag:indexFailed', 'rag:indexComplete'])
   expect(notify.mock.calls[0]?.[1].message).toContain(`not reachable at ${models.url}: HTTP 500`)
 
-  const measuring = Array(6).fill({})
-  models.plan('/api/embed', ...measuring, {}, { status: 500 })
+  models.plan('/api/embed', {}, { status: 500 })
   models.plan('/api/tags', { status: 500 })
   await expect(service.query('garden')).rejects.toThrow('not reachable')
   expect(service.getDocuments()[0]).toMatchObject({ indexed: false, indexedAt: null })
@@ -297,68 +296,26 @@ test.each([
   expect(results.find(({ fileName }) => fileName === file)?.content).toContain(answer)
 })
 
-test('what no document is about is not answered from any, but a summary may use all', async () => {
-  generate.mockClear()
-  for (const text of [GARDEN, TRAINS, RENT]) {
-    await add(`${text.slice(0, 5)}.txt`, `${text}\n`.repeat(20))
-    expect(await service.query('Kubernetes ingress?')).toMatchObject({ results: [], answer: '' })
-  }
-  const prompts = generate.mock.calls.map(([, { systemPrompt } = {}]) => systemPrompt)
-  expect(prompts.filter((prompt) => prompt?.includes(GARDEN))).toEqual([])
-  expect((await service.query('Summarize everything')).results).toHaveLength(5)
-  expect((await service.query('이 문서의 핵심을 요약해 줘')).results).toHaveLength(5)
-})
-
-test('a question that only names a time finds the documents of that time', async () => {
-  vi.useFakeTimers({ now: new Date(2026, 2, 18), toFake: ['Date'] })
-  const notes = (date: string) =>
-    `Weekly meeting, ${date}. Present: Ines, Tom, Farida.\nThe pool is too small, and Tom orders new readers.`
-  await add('old.md', notes('12 January'))
-  await add('new.md', notes('12 March'))
-  await add('2월 회의록.md', '참석: 김도윤, 박서연. 전단지는 이번부터 만들지 않습니다.')
-  await add('garden.md', GARDEN)
-  const found = async (question: string) => [
-    ...new Set((await service.query(question)).results.map(({ fileName }) => fileName)),
-  ]
-  for (const question of [
-    'Was war letzte Woche?',
-    '지난주에 무슨 일이 있었어?',
-    'Summarize last week',
-    'Was war im März?',
-    'Что обсуждали на прошлой неделе?',
-  ]) {
-    expect(await found(question), question).toEqual(['new.md'])
-  }
-  expect(await found('지난달')).toEqual(['2월 회의록.md'])
-  expect(await found('1월에는?')).toEqual(['old.md'])
-  expect((await found('last week’s meeting'))[0]).toBe('new.md')
-  expect(await found('How do I water tomatoes this week?')).toEqual(['garden.md'])
-  expect(await found('What happened yesterday?')).toEqual([])
-  await add('trip.md', 'What happened at the lake: the boat sank.')
-  expect(await found('What happened last week?')).toContain('new.md')
-  expect(await found('Who scored twice last week?')).toEqual([])
-  vi.useRealTimers()
-})
-
-test('a question finds documents in another language, once a model has translated it', async () => {
-  await add('garden.md', GARDEN)
-  await add('rent.txt', RENT)
-  const ask = async (question: string, translated: string) => {
-    generate.mockClear().mockResolvedValueOnce({ text: translated })
+test('whether the passages hold an answer is for the model to say', async () => {
+  for (const text of [GARDEN, TRAINS, RENT]) await add(`${text.slice(0, 5)}.txt`, `${text}\n`.repeat(20))
+  for (const question of ['What is this about?', '이 문서의 핵심을 요약해 줘', 'Kubernetes ingress?']) {
     const { results, answer } = await service.query(question)
-    return [...results.map(({ fileName }) => fileName), answer, generate.mock.lastCall?.[0]]
+    expect([results.length, answer]).toEqual([5, 'Done.'])
   }
-  const question = 'Deadline for the landlord?'
-  expect(await ask(question, '월세는 매달 언제까지 보내야 하나요?')).toEqual(['rent.txt', 'Done.', question])
-  const korean = '토마토에 물은 언제 주나요?'
-  expect(await ask(korean, 'When do I water the tomatoes?')).toEqual(['garden.md', 'Done.', korean])
-  generate.mockRejectedValueOnce(new Error('no model'))
-  expect((await service.query(question)).results).toEqual([])
+})
 
-  // What only sounds like an answer doesn't keep the right one out.
-  await add('flat.txt', 'The landlord lives on the second floor. The bell is broken.')
-  const unsure = 'Until when must the landlord have the monthly rent?'
-  expect(await ask(unsure, '월세는 매달 언제까지 보내야 하나요?')).toEqual(['rent.txt', 'flat.txt', 'Done.', unsure])
-  const sure = 'Where does the landlord live?'
-  expect(await ask(sure, 'Upstairs.')).toEqual(['flat.txt', 'Upstairs.', sure])
+test('a word finds its passage where the embedding model can tell nothing', async () => {
+  vi.spyOn(OllamaEmbeddingAdapter.prototype, 'embed').mockResolvedValue([1])
+  for (const text of [GARDEN, TRAINS, RENT]) await add(`${text.slice(0, 5)}.txt`, text)
+  const first = async (question: string) => (await service.query(question)).results[0]?.content
+  expect([await first('Vienna?'), await first('연체료')]).toEqual([TRAINS, RENT])
+})
+
+test('an answer in another script is found beside many passages in that of the question', async () => {
+  const likeness = async ({ text }: { text: string }) => (/[가-힣]/.test(text) ? [1, 0] : [0, 1])
+  vi.spyOn(OllamaEmbeddingAdapter.prototype, 'embed').mockImplementation(likeness)
+  await add('rent.txt', `${RENT}\n`.repeat(60))
+  await add('garden.md', GARDEN)
+  const { results } = await service.query('토마토에 물은 언제 주나요?')
+  expect(results.map(({ content }) => content)).toContain(GARDEN)
 })

@@ -4,25 +4,20 @@ import { existsSync } from 'node:fs'
 import { basename, extname } from 'node:path'
 import { setImmediate as nextTurn, setTimeout as pause } from 'node:timers/promises'
 import { causeOf, ErrorCode, reasonOf, VyraError, wrapError } from '../../shared/errors.ts'
-import {
-  EMBEDDING_MODELS,
-  type KnowledgeFileType,
-  type RagDocument,
-  type RagIndexFailure,
-  type RagQueryResult,
-  type RagStateInfo,
+import type {
+  KnowledgeFileType,
+  RagDocument,
+  RagIndexFailure,
+  RagQueryResult,
+  RagStateInfo,
 } from '../../shared/knowledge/knowledge-state.ts'
-import { dayInWords } from '../../shared/language/day-in-words.ts'
-import { knownLanguageOf, languageName, textLanguageOf } from '../../shared/language/text-language.ts'
 import { currentAccountScope } from '../data/account-scope.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
-import { languagesToRead, withDoubts } from '../language/answers-to-read.ts'
 import { getLlmGateway } from '../language/llm-gateway.ts'
 import { getOllamaServerUrl } from '../language/local-model-server.ts'
-import { textTask } from '../language/prompts.ts'
 import { getLogger } from '../system/logger.ts'
-import { type EmbeddedChunk, SqliteChunkStore } from './chunk-store.ts'
+import { SqliteChunkStore } from './chunk-store.ts'
 import { chunkText } from './chunking.ts'
 import { fileTypeForExtension } from './document-kind.ts'
 import { OllamaEmbeddingAdapter } from './embeddings.ts'
@@ -30,20 +25,17 @@ import { extractText } from './extraction.ts'
 import { findPassages } from './passage-search.ts'
 import { buildAnswerSystemPrompt } from './ranking.ts'
 import { planRemoteDocument, type RemoteKnowledgeDocument } from './remote-document.ts'
-import { ScaleKeeper } from './scale-keeper.ts'
 
 const log = getLogger('RAGService')
 
 const DEFAULT_TOP_K = 5
 const MIN_TEXT_LENGTH = 20
-/** Of a question without a sure answer: each takes a model a moment. */
-const MOST_TRANSLATIONS = 2
 /** After each chunk, so that a large document leaves room for everything else. */
 const INDEX_YIELD_MS = 10
 
 interface RAGServiceDeps {
   store: SqliteChunkStore
-  embedder: Pick<OllamaEmbeddingAdapter, 'ensureModel' | 'embed' | 'embedAll'>
+  embedder: Pick<OllamaEmbeddingAdapter, 'ensureModel' | 'embed'>
   answerer: () => Pick<ReturnType<typeof getLlmGateway>, 'generate'>
   notify: typeof safeSendToRenderer
   extractText: (path: string, kind: KnowledgeFileType) => Promise<string>
@@ -73,20 +65,18 @@ type NamedDocument = Pick<RagDocument, 'id' | 'fileName'>
 /** Answers questions from the user's own documents, which it cuts into passages and embeds on this device. */
 export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure] }> {
   readonly #deps: RAGServiceDeps
-  readonly #scales: ScaleKeeper
   #activeIndexing = 0
   #activeQueries = 0
   /** The newest run of each document that is being embedded. No number is ever used twice. */
   readonly #indexRuns = new Map<string, number>()
   #lastRun = 0
-  #isRenewing = false
+  #isCatchingUp = false
   /** Models, documents and how far these were when it was tried: what doesn't get on isn't tried without end. */
-  readonly #renewed = new Set<string>()
+  readonly #attempts = new Set<string>()
 
   constructor(deps: Partial<RAGServiceDeps> = {}) {
     super()
     this.#deps = { ...defaultRAGServiceDeps(), ...deps }
-    this.#scales = new ScaleKeeper(this.#deps.store, this.#deps.embedder)
   }
 
   get state(): RagStateInfo['state'] {
@@ -189,49 +179,16 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
         const reason = hasDocuments ? 'knowledge.error.notReady' : 'knowledge.error.noDocuments'
         throw new VyraError(ErrorCode.RAGQueryFailed, 'No indexed chunks to query').because(reason)
       }
-      const order = { chunks, topK, store, embedder, scales: this.#scales, requireSameAccount }
-      const found = await findPassages({ ...order, question: query })
-      let { results } = found
-      if (!found.isSure) {
-        for await (const question of this.#inLanguagesOfDocuments(query)) {
-          requireSameAccount()
-          const { results: others } = await findPassages({ ...order, question, isTranslated: true })
-          if (others.length === 0) continue
-          const best = [...others.slice(0, topK / 2), ...results, ...others]
-          results = [...new Map(best.map((passage) => [passage.content, passage])).values()].slice(0, topK)
-          break
-        }
-      }
-      // A model would answer from what it knows itself.
-      if (results.length === 0) return { query, results, answer: '' }
-      const source = [...results.map(({ content }) => content), query, dayInWords('en')].join('\n')
+      const results = await findPassages({ question: query, chunks, topK, store, embedder })
+      requireSameAccount()
       const { text } = await this.#deps.answerer().generate(query, {
         systemPrompt: buildAnswerSystemPrompt(results),
-        ownWords: source,
-        languages: languagesToRead(...results.map(({ content }) => content), query),
+        ownWords: results.map(({ content }) => content).join('\n'),
       })
       requireSameAccount()
-      return { query, results, answer: withDoubts(source, text.trim()) }
+      return { query, results, answer: text.trim() }
     } finally {
       this.#activeQueries--
-    }
-  }
-
-  /** Neither its words nor, with most embedding models, its meaning surely find an answer in another language. */
-  async *#inLanguagesOfDocuments(question: string): AsyncGenerator<string> {
-    const asked = textLanguageOf(question)
-    const languages = Map.groupBy(this.#deps.store.listBeginnings(), (text) => knownLanguageOf(text))
-    const others = [...languages]
-      .filter(([language]) => language && language !== asked)
-      .toSorted(([, some], [, others]) => others.length - some.length)
-    for (const [language = ''] of others.slice(0, MOST_TRANSLATIONS)) {
-      try {
-        const task = textTask(question, 'translate', languageName(language))
-        yield (await this.#deps.answerer().generate(question, task)).text
-      } catch (thrown) {
-        log.info(`Question not translated into ${language}: ${causeOf(thrown)}`)
-        return
-      }
     }
   }
 
@@ -274,32 +231,27 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
    * vectors are new, the earlier ones answer.
    */
   async #catchUp(): Promise<void> {
-    if (this.#isRenewing || this.#activeIndexing > 0) return
-    this.#isRenewing = true
+    const { store, embedder } = this.#deps
+    if (this.#isCatchingUp || this.#activeIndexing > 0) return
+    this.#isCatchingUp = true
     try {
-      const scope = currentAccountScope()
-      const chunks = await this.#deps.store.listEmbeddedChunks()
+      const chunks = await store.listEmbeddedChunks()
+      const documents = store.listDocuments()
+      if (documents.length === 0) return
+      const model = await embedder.ensureModel()
       const embedded = Map.groupBy(chunks, ({ documentId }) => documentId)
-      // A server that stopped in the middle of a document has left passages that no question finds.
-      const isWhole = ({ id, indexed, chunkCount }: RagDocument) =>
-        indexed && (embedded.get(id)?.length ?? 0) >= chunkCount
-      const waiting = this.#deps.store.listDocuments().flatMap((document) => (isWhole(document) ? [] : document.id))
-      if (chunks.length + waiting.length === 0) return
-      const isOutdated = ({ model }: EmbeddedChunk) => model !== EMBEDDING_MODELS[0]
-      const needsModel = waiting.length > 0 || chunks.some(isOutdated)
-      const model = needsModel ? await this.#deps.embedder.ensureModel() : EMBEDDING_MODELS[0]
-      const outdated = chunks.filter((chunk) => chunk.model !== model).map(({ documentId }) => documentId)
-      for (const id of new Set([...waiting, ...outdated])) {
-        const document = currentAccountScope() === scope ? this.#deps.store.getDocument(id) : undefined
-        const attempt = `${model} ${id} ${embedded.get(id)?.length}`
-        if (!document || this.#renewed.has(attempt) || this.#indexRuns.has(id)) continue
-        this.#renewed.add(attempt)
-        await this.#embedStoredChunks(document, { isUnasked: true })
+      for (const { id, indexed, chunkCount } of documents) {
+        const done = embedded.get(id) ?? []
+        const isWhole = indexed && done.length >= chunkCount && done.every((chunk) => chunk.model === model)
+        const attempt = `${model} ${id} ${done.length}`
+        if (isWhole || this.#attempts.has(attempt) || this.#indexRuns.has(id)) continue
+        this.#attempts.add(attempt)
+        // It may have been removed, or belong to the account that was left.
+        const document = store.getDocument(id)
+        if (document) await this.#embedStoredChunks(document, { isUnasked: true })
       }
-      // Before the first question, which would wait for it.
-      await this.#scales.scaleOf(model)
     } finally {
-      this.#isRenewing = false
+      this.#isCatchingUp = false
     }
   }
 
@@ -359,9 +311,6 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
     }
     if (!isCurrent()) return false
     reportProgress(0)
-    // Before there is a vector of this model: a question that compares one waits for it.
-    await this.#scales.scaleOf(model)
-    if (!isCurrent()) return false
     let successes = 0
     for (const [index, chunk] of chunks.entries()) {
       if (chunk.model === model && !force) {

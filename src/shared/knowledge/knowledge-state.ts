@@ -34,12 +34,13 @@ export interface RagSearchResult {
   documentId: string
   fileName: string
   content: string
+  /** From -1 to 1; 0 also where only its words were found. */
   similarity: number
 }
 
 export interface RagQueryResult {
   query: string
-  /** The passages that the answer rests on, best first. */
+  /** The passages that the model was given, best first. Whether they hold an answer is for it to say. */
   results: RagSearchResult[]
   answer: string
 }
