@@ -68,7 +68,7 @@ export function QuestionSection({ question, hasDocuments }: QuestionSectionProps
               {t('tools.knowledge.answer')}
             </PhosphorText>
             <div className={classes.answerText}>
-              <MarkdownText content={result.results.length > 0 ? result.answer : t('tools.knowledge.nothingFound')} />
+              <MarkdownText content={result.answer} />
             </div>
           </div>
         )}
@@ -78,7 +78,7 @@ export function QuestionSection({ question, hasDocuments }: QuestionSectionProps
           {error}
         </p>
       )}
-      {result && result.results.length > 0 && <Sources {...result} />}
+      {result && <Sources {...result} />}
     </section>
   )
 }
