@@ -123,11 +123,6 @@ export function monthsIn(text: string): number[] {
   return [...words, ...names].flatMap((word) => numberOf(word) ?? [])
 }
 
-/** The numbers that a text tells, in digits or words. */
-export function numbersSaid(text: string): number[] {
-  return numbersIn(inDigits(text)).flatMap(({ pieces }) => pieces.map(Number))
-}
-
 /** "Ten to six" is 5:50. */
 const TO_THE_HOUR = /(?:five|ten|twenty) (?:minutes )?to |(?:zehn|fünf|zwanzig) vor |분 전|分前|差(?:一刻|.{1,2}分)/
 
