@@ -31,7 +31,6 @@ const service = new RAGService({
   embedder: {
     ensureModel: async () => EMBEDDING_MODELS[0],
     embed: async () => question,
-    embedAll: async (texts) => texts.map(vector),
   },
   answerer: () => ({ generate: async () => ({ text: '' }) }),
 })
@@ -110,8 +109,6 @@ function storePassages() {
       for (const chunk of store.listChunks(id)) store.setEmbedding(id, chunk, EMBEDDING_MODELS[0], vector())
     })
   }
-  // The first question meets a model that was never measured.
-  getDatabase().$client.exec('DELETE FROM rag_models')
 }
 
 async function measureQuestions() {
@@ -130,7 +127,6 @@ async function measureQuestions() {
     for (let repeat = 0; repeat < 5; repeat++) await timed(warm)
   }
   const name = `a question over ${PASSAGES.toLocaleString()} passages`
-  report('the very first one, with a new embedding model', cold.slice(0, 1))
   report(`${name}, cold`, cold)
   report(`${name}, warm`, warm)
   report('one turn of the loop during a cold one', turns)

@@ -105,10 +105,6 @@ CREATE TABLE IF NOT EXISTS rag_vectors (
 );
 CREATE UNIQUE INDEX IF NOT EXISTS idx_rag_vectors_chunk_id ON rag_vectors (chunk_id);
 CREATE INDEX IF NOT EXISTS idx_rag_vectors_document_id ON rag_vectors (document_id);
-CREATE TABLE IF NOT EXISTS rag_models (
-  model TEXT PRIMARY KEY,
-  scale TEXT NOT NULL
-);
 `
 
 export const MEETING_TABLES = `

@@ -149,12 +149,6 @@ export const ragVectors = sqliteTable(
   ],
 )
 
-/** What the similarities of each embedding model mean, as JSON. */
-export const ragModels = sqliteTable('rag_models', {
-  model: text('model').primaryKey(),
-  scale: text('scale').notNull(),
-})
-
 export const meetingSessions = sqliteTable(
   'meeting_sessions',
   {

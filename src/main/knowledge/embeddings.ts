@@ -14,7 +14,7 @@ interface EmbeddingOptions {
 }
 
 /** What a text is: models are trained to tell one from the other by what stands before it. */
-export type EmbeddedKind = 'question' | 'passage'
+type EmbeddedKind = 'question' | 'passage'
 
 interface EmbeddingOrder {
   text: string
@@ -62,19 +62,6 @@ export class OllamaEmbeddingAdapter {
   }
 
   async embed({ text, model, kind }: EmbeddingOrder, signal?: AbortSignal): Promise<number[]> {
-    const [vector = []] = await this.#request(model, prefixed(text, model, kind), signal)
-    return vector
-  }
-
-  /** In one request, which is only for a few short ones: the server does nothing else meanwhile. */
-  embedAll(texts: readonly string[], model: string, kind: EmbeddedKind): Promise<number[][]> {
-    return this.#request(
-      model,
-      texts.map((text) => prefixed(text, model, kind)),
-    )
-  }
-
-  async #request(model: string, input: string | string[], signal?: AbortSignal): Promise<number[][]> {
     try {
       const url = this.#serverUrl()
       const response = await this.#fetch(`${url}/api/embed`, {
@@ -82,25 +69,22 @@ export class OllamaEmbeddingAdapter {
         headers: { 'Content-Type': 'application/json' },
         body: JSON.stringify({
           model,
-          input,
+          input: `${PREFIXES[model]?.[kind] ?? ''}${text}`,
           options: embeddingCpuOptions(url),
         }),
         signal: withDeadline(EMBED_TIMEOUT_MS, signal),
       })
       if (!response.ok) throw embeddingFailure(`Embed API error: ${response.status}`)
       const { embeddings } = (await response.json()) as { embeddings?: number[][] }
-      if (!embeddings?.length || embeddings.some((vector) => vector.length === 0)) {
-        throw embeddingFailure('No embeddings returned')
-      }
-      return embeddings
+      const [vector] = embeddings ?? []
+      if (!vector?.length) throw embeddingFailure('No embeddings returned')
+      return vector
     } catch (thrown) {
       if (thrown instanceof VyraError) throw thrown
       throw embeddingFailure(`Embedding failed: ${causeOf(thrown)}`)
     }
   }
 }
-
-const prefixed = (text: string, model: string, kind: EmbeddedKind) => `${PREFIXES[model]?.[kind] ?? ''}${text}`
 
 /** A name without a tag means the newest version. */
 function isSameOllamaModel(installed: string, wanted: string): boolean {

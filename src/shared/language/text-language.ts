@@ -42,11 +42,6 @@ const COMMON: readonly (readonly [language: KnownLanguage, words: string, letter
 ]
 const WORDS = new Map(COMMON.map(([language, words]) => [language, new Set(words.split(' '))]))
 
-/** Whether a word is one that hardly a sentence does without, in any of these languages. */
-export function isEveryday(word: string): boolean {
-  return [...WORDS.values()].some((words) => words.has(word))
-}
-
 const TRADITIONAL = /[這個們來時會對說還沒發開關點請讓為與過後見嗎謝訂張幾]/
 
 const CHINESE: Readonly<Record<string, string>> = { zh: 'Chinese (Simplified)', 'zh-TW': 'Chinese (Traditional)' }
