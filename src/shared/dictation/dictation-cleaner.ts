@@ -1,6 +1,5 @@
 import { knownLanguageOf } from '../language/text-language.ts'
 import { withSignsApart, withWideMarks } from '../speech/sentences.ts'
-import { withoutHesitation } from './hesitation.ts'
 
 /**
  * Takes out what a voice lets slip and nobody means: hesitation, a word said twice, a number taken back at once.
@@ -13,19 +12,13 @@ export function cleanDictatedText(text: string, language = 'auto'): string {
 
   let cleaned = input
   for (const [pattern, written] of KOREAN_SLIPS) cleaned = cleaned.replace(pattern, written)
-  cleaned = withoutHesitation(cleaned)
+  // In other languages these are words: "quero um café", "um, dois, três".
+  const hasEnglish = KOREAN_OR_ENGLISH.test(language === 'auto' ? (knownLanguageOf(input) ?? '') : language)
+  cleaned = cleaned.replace(hasEnglish ? ENGLISH_HESITATION : HESITATION, (sounds, gap = '', next = '') =>
+    /^\p{Lu}/u.test(sounds) ? next.toUpperCase() : gap + next,
+  )
   cleaned = withWideMarks(withSignsApart(cleaned, language), language)
-  // In other languages these are words: "quero um café", "um 8 Uhr".
-  if (KOREAN_OR_ENGLISH.test(language === 'auto' ? (knownLanguageOf(input) ?? '') : language)) {
-    if (!SPEAKS_OF_WORDS.test(cleaned)) {
-      cleaned = cleaned.replace(QUOTED_FILLERS, '$1').replace(ENGLISH_RESTARTS, '$1')
-      cleaned = cleaned.replace(ENGLISH_ASIDES, '$1 ')
-      cleaned = cleaned.replace(ENGLISH_FILLERS, (fillers, next = '') =>
-        /^[A-Z]/.test(fillers) ? next.toUpperCase() : next,
-      )
-    }
-    for (const [pattern, written] of ENGLISH_SLIPS) cleaned = cleaned.replace(pattern, written)
-  }
+  if (hasEnglish) for (const [pattern, written] of ENGLISH_SLIPS) cleaned = cleaned.replace(pattern, written)
   // The test spares long texts without spaces a search that backtracks at every character.
   if (cleaned.includes('타이핑하면')) {
     cleaned = cleaned.replace(REPEATED_TYPING, (_match, typed: string, tongue = '') => `${typed} ${tongue}타이핑하면`)
@@ -70,23 +63,24 @@ const KOREAN_SLIPS: readonly (readonly [RegExp, string])[] = [
   ],
 ]
 
-/** As recognisers write what doesn't fit the sentence: "the 'uh' the contract". */
-const QUOTED_FILLERS = /(?<!\S)['"‘“]([Uu]h+m*|[Uu]m+|[Ee]rm+)[,.…]*['"’”](?=\s)/g
-/** "It needs um needs to change". Figures are often the same, as in "two uh two one", and so are answers. */
-const ENGLISH_RESTARTS =
-  /(?<!\S)(?!(?:oh|zero|one|two|three|four|five|six|seven|eight|nine|ten|no|yes|yeah|bye)\b)([a-z]{2,}),?(?:\s(?:uh+m*|um+|erm+)[,…]*)+\s\1(?![^\s,.?!])/g
-/** "I, um, think": without the filler its commas mean nothing. */
-const ENGLISH_ASIDES =
-  /(?<!\S)(I|[Yy]ou|[Ww]e|[Tt]hey|[Hh]e|[Ss]he|[Tt]he|[Aa]n?|[Mm]y|[Yy]our|[Oo]ur|[Tt]heir|[Tt]o|[Aa]nd|[Bb]ut|(?:[Ii]t|I|[Yy]ou|[Ww]e|[Tt]hey|[Hh]e|[Ss]he|[Tt]hat)['’](?:s|m|re|ll|ve|d))(?:,\s+(?:uh+m*|um+|erm+))+,?\s+(?=\w)/g
-/**
- * Not "UM" and "ERM", which are names, nor the parts of "uh-huh", "uh oh" and "5 um", nor Um Jung-hwa and Dr. Um.
- * With the letter to write large.
- */
-const ENGLISH_FILLERS =
-  /(?<!\S)(?<!\d\s)(?:(?=[a-z])|(?<=^|[.?!…]["'”’]?\s)(?<!\b(?:Dr|Mrs?|Ms|Prof|St)\.\s)(?![A-Z][a-z]+\s(?!I\b)[A-Z]))(?:(?:[Uu]h+m*|[Uu]m+|[Ee]rm+)(?:[,…]|\.+)?\s+){1,4}(?!(?:[Uu]h|oh|huh|um|and|or|is|are)(?![a-z]))([a-z](?=[a-z]*(?![A-Za-z])))?/g
-/** Of these fillers, maybe. */
-const SPEAKS_OF_WORDS =
-  /\b(?:say(?:s|ing)?|said|words?|fillers?|sounds?|syllables?|letters?|suffix|ending|spell\w*|writ\w+|wrote|typ\w+|call\w*|avoid\w*|without|ums|uhs)\b/i
+/** Sounds of somebody who looks for words, which are nothing else in any language. */
+const SOUND = '[Ää]+h+m*|öh+m*|[Ee]uh+|[Hh]eu|[Ээ]+(?:-э+)+м*|[Ээ]э+м*|ờ+m+|เอ่อ+'
+/** These may be words and names as well, but not where they begin a sentence before a comma, or stand between two. */
+const SOUND_OR_WORD = `${SOUND}|[Öö]h+m*|[Ee]h+m*|Ờ+m+|음+|흠+|어+|えー+っ?と|あのー+|呃+`
+
+/** With the comma before it, which was there for it alone, and the letter after it. */
+function hesitation(sound: string, soundOrWord: string): RegExp {
+  const begins = '(?<=^|[.?!…]["”’]?\\s+|[。？！])'
+  const isBetweenCommas = '[,、，](\\s*)(?=\\S+?[,、，…])'
+  const isSure = `(?<=[^\\s\\d]\\s)(?=(?:${sound})[,…]*\\s)`
+  const sounds = `(?:(?:${soundOrWord})[,、，…]+\\s*|(?:${sound})\\s+)+`
+  return new RegExp(`(?:${begins}|${isBetweenCommas}|${isSure})${sounds}(\\p{L}?)`, 'gu')
+}
+const HESITATION = hesitation(SOUND, SOUND_OR_WORD)
+const ENGLISH_HESITATION = hesitation(
+  `${SOUND}|uh+m*|um+|erm+|hmm+`,
+  `${SOUND_OR_WORD}|[Uu]h+m*|[Uu]m+|[Ee]rm+|[Hh]mm+`,
+)
 
 const ENGLISH_SLIPS: readonly (readonly [RegExp, string])[] = [
   // Most words may rightly follow themselves: "he had had enough", "the house I live in in Paris", "Bora Bora".
