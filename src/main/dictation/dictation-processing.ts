@@ -48,7 +48,7 @@ export async function processRecording(
   if (routeUsesLlm(route)) {
     const isSecret = await ports.output.isSecret()
     ensureCurrent(task)
-    return isSecret ? words.cleaned : runModel(task, ports, route, text, words)
+    return isSecret ? words.cleaned : runModel(task, ports, route, text, words.language)
   }
   if (route.reason === 'llm-unavailable') {
     task.onModelUnavailable(
@@ -113,24 +113,22 @@ async function routeOf(
   const route = ports.language.resolveRoute(run.actionId, command?.instructionId ?? null)
   if (!command) return { text: cleaned, route }
   log.info(`Zared command matched: instruction=${command.instructionId}`)
-  // Where no model carries it out, its words are inserted with the others.
-  return { text: routeUsesLlm(route) ? command.cleanedText : cleaned, route }
+  return { text: command.cleanedText, route }
 }
 
-/** `said` has the text with its spoken command, for when no model answers. */
 async function runModel(
   task: ProcessingTask,
   ports: DictationPorts,
   route: ModelRoute,
   text: string,
-  said: Words,
+  language: string | undefined,
 ): Promise<string> {
   const { run, session } = task
   const isPolishing = ports.language.isPolishing(route)
   // Where a text is only to be written anew, models take what else they are told for a part of it.
   const context = isInformed(route) && !isPolishing ? await screenContextOf(task, ports, text) : ''
   try {
-    const answer = await ports.language.process(route, context + text, run.controller.signal, said.language, text)
+    const answer = await ports.language.process(route, context + text, run.controller.signal, language, text)
     ensureCurrent(task)
     session.processedText = await ports.text.correct(withoutNewBold(text, answer))
     ensureCurrent(task)
@@ -143,7 +141,7 @@ async function runModel(
         : wrapError(thrown, ErrorCode.LLMProcessingFailed, 'LLM processing failed')
     if (!isPolishing && error.code !== ErrorCode.LLMServerUnreachable) throw error
     task.onModelUnavailable(error)
-    return said.cleaned
+    return text
   }
 }
 
