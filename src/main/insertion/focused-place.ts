@@ -1,7 +1,7 @@
-import { BrowserWindow } from 'electron'
 import { type FocusSnapshot, isXtermHelperControl } from '../../shared/typing/focus-snapshot.ts'
 import { focusedWindowCaughtUp } from '../system/focused-window.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
+import { readOwnField } from './own-field.ts'
 
 /**
  * What a text would come into: a field, a spreadsheet's cell that is chosen but not open, a page without a field,
@@ -15,8 +15,6 @@ const PATIENCE_MS = 600
 /** A program that is awake answers sooner, and is only slow to describe itself. */
 const STANDSTILL_MS = 100
 const CONTROLS_WITHOUT_TEXT = /^(?:link|(?:push |toggle )?button|check box|radio button)$/
-const IS_IN_OWN_FIELD = `(({ activeElement: focused }) => focused !== null && !focused.readOnly && (focused.isContentEditable ||
-  focused.matches('textarea, input:not([type=button], [type=checkbox], [type=radio], [type=range], [type=file])')))(document)`
 
 type FieldReader = () => Promise<FocusSnapshot | null>
 let readField: FieldReader = async () => null
@@ -27,6 +25,8 @@ export function setFieldReader(reader: FieldReader): void {
 }
 
 export async function focusedPlace(): Promise<FocusedPlace> {
+  const own = await readOwnField()
+  if (own) return own.takesText ? 'field' : 'nowhere'
   const place = await lookAtPlace()
   if (place) return place
   const askedAt = performance.now()
@@ -45,10 +45,7 @@ export async function isBehindLatin(): Promise<boolean> {
 
 /** Null when it takes too long. */
 function lookAtPlace(): Promise<FocusedPlace | null> {
-  const own = BrowserWindow.getFocusedWindow()
-  const place = own
-    ? own.webContents.executeJavaScript(IS_IN_OWN_FIELD).then((isField) => (isField ? 'field' : 'nowhere'))
-    : readField().then((field) => (field ? placeOf(field) : 'unknown'))
+  const place = readField().then((field) => (field ? placeOf(field) : 'unknown'))
   return withTimeLimit<FocusedPlace, null>(place, PATIENCE_MS, () => null).catch(() => 'unknown')
 }
 
