@@ -66,7 +66,8 @@ interface DictationOutput {
   isAutomatic(): boolean
   /** Whether the text will come into a password field. */
   isSecret(): Promise<boolean>
-  insert(text: string): Promise<unknown>
+  /** An answer for the selected text goes in as the model wrote it, dictated words are joined to those around. */
+  insert(text: string, options: { isAnswer: boolean }): Promise<unknown>
   isClaimed(sessionId: string): boolean
 }
 

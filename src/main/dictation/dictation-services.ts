@@ -19,14 +19,7 @@ import { dictationLanguage } from './dictation-language.ts'
 import type { DictationPorts, DictationText } from './dictation-ports.ts'
 import { notingRecordings, RecordingDraft } from './interrupted-dictations.ts'
 import { keepFailedDictation } from './session-persistence.ts'
-import {
-  isPasswordFocused,
-  isTextSelected,
-  noteWritten,
-  readTextAhead,
-  textAroundCaret,
-  wasPasswordField,
-} from './text-around-caret.ts'
+import { isPasswordFocused, isTextSelected, noteWritten, readTextAhead, textAroundCaret } from './text-around-caret.ts'
 import { ZaredModeService } from './zared-mode-service.ts'
 
 const dictationText: DictationText = {
@@ -63,15 +56,17 @@ function createPorts(): DictationPorts {
     output: {
       isAutomatic: () => configGet('autoInsert'),
       isSecret,
-      async insert(text) {
+      async insert(text, { isAnswer }) {
         let joined = text
         await getTextInsertService().insertText(text, configGet('insertMethod'), {
           longestHoldMs: LONGEST_HOLD_MS,
-          async join(around) {
-            joined = joinedTo(around.isFollowed ? BETWEEN_WORDS : await textAroundCaret(around), text)
-            return joined
+          async join(gap) {
+            // A password can't be selected to be read.
+            if (isAnswer) return { text, isSecret: false }
+            const around = gap.isFollowed ? { ...BETWEEN_WORDS, isPassword: false } : await textAroundCaret(gap)
+            joined = joinedTo(around, text)
+            return { text: joined, isSecret: around.isPassword }
           },
-          isSecret: wasPasswordField,
         })
         void noteWritten(joined)
       },

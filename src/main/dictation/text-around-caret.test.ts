@@ -1,13 +1,7 @@
 import { expect, test, vi } from 'vitest'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import type { TypedAround } from '../system/typing-gap.ts'
-import {
-  isPasswordFocused,
-  noteWritten,
-  readTextAhead,
-  textAroundCaret,
-  wasPasswordField,
-} from './text-around-caret.ts'
+import { isPasswordFocused, noteWritten, readTextAhead, textAroundCaret } from './text-around-caret.ts'
 
 const service = vi.hoisted(() => ({ isRunning: true, inputRevision: 1, readField: vi.fn<() => Promise<unknown>>() }))
 vi.mock('../typing/input-telemetry-service.ts', () => ({ getInputTelemetryService: () => service }))
@@ -24,7 +18,7 @@ test('a slow field is known from the time of the recognition, unless its user we
   service.readField.mockResolvedValueOnce(field)
   await readTextAhead()
   service.readField.mockReturnValue(new Promise(() => {}))
-  expect(await textAroundCaret({ typedLast: null })).toEqual({ before: 'Hello.', after: ' Bye.' })
+  expect(await textAroundCaret({ typedLast: null })).toMatchObject({ before: 'Hello.', after: ' Bye.' })
   service.inputRevision += 1
   expect(await before()).toBe('')
 })
@@ -68,7 +62,7 @@ test('a password field is known also where nothing of what is typed may be read'
   service.readField.mockResolvedValue(null)
   for (const isPassword of [true, false]) {
     focus.isPassword = isPassword
-    await before()
-    expect([await isPasswordFocused(), wasPasswordField()]).toEqual([isPassword, isPassword])
+    expect(await textAroundCaret({ typedLast: null })).toMatchObject({ isPassword })
+    expect(await isPasswordFocused()).toBe(isPassword)
   }
 })

@@ -1,7 +1,7 @@
-import { BrowserWindow } from 'electron'
 import type { TextAround } from '../../shared/dictation/joined-text.ts'
 import { isTerminalOrDeveloperSurface } from '../../shared/typing/applications.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
+import { readOwnField } from '../insertion/own-field.ts'
 import { getUiaContextService } from '../screen-context/uia-context-service.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
 import type { TypedAround } from '../system/typing-gap.ts'
@@ -10,19 +10,11 @@ import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 /** Longer than most fields take to answer, and too short to be noticed. */
 const PATIENCE_MS = 250
 
-/** Our pages can be asked themselves. They may have been open before the system's interface for it was. */
-const IN_OWN_FIELD = `(({ activeElement: field }) => {
-  const isPassword = field?.type === 'password'
-  const isText = !isPassword && field?.matches('textarea, input') && field.selectionStart === field.selectionEnd
-  const [text, caret] = isText ? [field.value ?? '', field.selectionStart ?? 0] : ['', 0]
-  const isShort = !isPassword && field?.matches('input') === true
-  return { isPassword, isShort, before: text.slice(0, caret), after: text.slice(caret) }
-})(document)`
-
-const UNKNOWN: TextAround = { before: '', after: '' }
+interface FieldAround extends TextAround {
+  isPassword: boolean
+}
 
 let ahead: TypedContext | null = null
-let isPasswordThere = false
 let written = { text: '', inputRevision: -1, isShown: false }
 
 /** Some fields are slow: they are asked while the speech is being recognised. */
@@ -38,31 +30,25 @@ export async function noteWritten(text: string): Promise<void> {
   noted.isShown = Boolean((await readField())?.fullText)
 }
 
-/** Whether the text around the caret was last asked for in a password field. */
-export const wasPasswordField = (): boolean => isPasswordThere
-
 /** What a dictated text comes between; empty where that isn't known, or isn't for sentences. */
-export async function textAroundCaret({ typedLast }: Pick<TypedAround, 'typedLast'>): Promise<TextAround> {
+export async function textAroundCaret({ typedLast }: Pick<TypedAround, 'typedLast'>): Promise<FieldAround> {
   const { before, ...others } = await readAround()
   // In a field without lines, Enter does something else.
   const isLate = /\S$/.test(before) && (typedLast === ' ' || before.includes('\n'))
   return { before: isLate && typedLast ? before + typedLast : before, ...others }
 }
 
-async function readAround(): Promise<TextAround> {
-  isPasswordThere = false
+async function readAround(): Promise<FieldAround> {
   const own = await readOwnField()
-  if (own) {
-    isPasswordThere = own.isPassword
-    return own
-  }
+  if (own) return own
   const field = (await withTimeLimit(readField(), PATIENCE_MS, () => null)) ?? textReadAhead()
-  isPasswordThere = field?.isPassword ?? (await isPasswordFocused())
-  if (isPasswordThere || field?.isForCodes || field?.hasSelection) return UNKNOWN
+  const isPassword = field?.isPassword ?? (await isPasswordFocused())
+  const unknown = { isPassword, before: '', after: '' }
+  if (isPassword || field?.isForCodes || field?.hasSelection) return unknown
   const isReadable = field?.isEditable && field.caretOffset !== null && !field.terminalMode
   // Code editors may show an empty field whatever is in it. One that showed its text was emptied, as a sent form is.
-  if (!isReadable || (field.fullText === '' && !written.isShown)) return { before: writtenJustNow(), after: '' }
-  return { before: field.prefix, after: field.fullText.slice(field.prefix.length) }
+  if (!isReadable || (field.fullText === '' && !written.isShown)) return { ...unknown, before: writtenJustNow() }
+  return { isPassword, before: field.prefix, after: field.fullText.slice(field.prefix.length) }
 }
 
 /**
@@ -78,19 +64,12 @@ export async function isPasswordFocused(): Promise<boolean> {
 
 /** Null where the field can't tell: code editors keep their text from others, and show them an empty field. */
 export async function isTextSelected(): Promise<boolean | null> {
-  if (BrowserWindow.getFocusedWindow()) return null
+  const own = await readOwnField()
+  if (own) return own.hasSelection
   const field = await withTimeLimit(readField(), PATIENCE_MS, () => null)
   if (!field?.isEditable || field.terminalMode) return null
   if (field.hasSelection) return true
   return field.fullText === '' || isTerminalOrDeveloperSurface(field.appName) ? null : false
-}
-
-/** Null while another program has the focus. */
-async function readOwnField(): Promise<(TextAround & { isPassword: boolean }) | null> {
-  const own = BrowserWindow.getFocusedWindow()
-  if (!own) return null
-  const unknown = () => ({ ...UNKNOWN, isPassword: false })
-  return withTimeLimit(own.webContents.executeJavaScript(IN_OWN_FIELD), PATIENCE_MS, unknown).catch(unknown)
 }
 
 const readField = () =>

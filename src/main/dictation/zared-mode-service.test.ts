@@ -162,17 +162,17 @@ test('holding the key turns speech into inserted text, with the recording saved 
     willInsert: true,
     audioPath: expect.stringMatching(/\.wav$/),
   })
-  expect(ports.output.insert).toHaveBeenCalledWith('hello there')
+  expect(ports.output.insert).toHaveBeenCalledWith('hello there', { isAnswer: false })
   expect(service.getState()).toMatchObject({ recognitionState: 'idle', sessionId: null })
   expect(microphone.holders).toBe(0)
 })
 
-test('a spoken command that no model can carry out is inserted with the rest', async () => {
+test('a spoken command is no part of the text, also where no model can carry it out', async () => {
   vi.mocked(ports.speech.transcribe).mockResolvedValue({ text: 'translate this letter' })
   ports.text.matchCommand = () => ({ instructionId: 'builtin-translate', cleanedText: 'letter' })
   ports.language.resolveRoute = () => ({ kind: 'insert-raw', reason: 'llm-unavailable' })
   await dictate()
-  expect(ports.output.insert).toHaveBeenCalledWith('translate this letter')
+  expect(ports.output.insert).toHaveBeenCalledWith('letter', { isAnswer: false })
 })
 
 test('a key held for a character takes back what it began, and nothing else', async () => {
@@ -274,7 +274,7 @@ test('no model sees what is spoken into a password field', async () => {
   ports.language.resolveRoute = () => ({ kind: 'action', action: 'refine' })
   ports.output.isSecret = async () => true
   await dictate()
-  expect(ports.output.insert).toHaveBeenCalledWith('hello there')
+  expect(ports.output.insert).toHaveBeenCalledWith('hello there', { isAnswer: false })
   expect(ports.language.process).not.toHaveBeenCalled()
 })
 
@@ -287,7 +287,7 @@ test.each([
   vi.mocked(ports.screen.windowContext).mockResolvedValue({ appName: 'Mail' } as ScreenContext)
   vi.mocked(ports.language.process).mockImplementation(answer)
   await dictate()
-  expect(ports.output.insert).toHaveBeenCalledExactlyOnceWith(inserted)
+  expect(ports.output.insert).toHaveBeenCalledExactlyOnceWith(inserted, { isAnswer: false })
   expect(vi.mocked(ports.language.process).mock.lastCall?.[1]).toBe('hello there')
   expect(ports.screen.selectedText).not.toHaveBeenCalled()
 })
@@ -320,7 +320,7 @@ describe('the command key with a text selected', () => {
     const [[asked, input] = []] = vi.mocked(ports.language.process).mock.calls
     expect(asked).toMatchObject(route)
     expect(input).toBe('\n - A long paragraph. \n')
-    expect(ports.output.insert).toHaveBeenCalledExactlyOnceWith('\n Short. \n')
+    expect(ports.output.insert).toHaveBeenCalledExactlyOnceWith('\n Short. \n', { isAnswer: true })
   })
 
   test.each([

@@ -418,13 +418,13 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
     }
   }
 
-  async #insert({ id: sessionId, selectionCapture }: SessionRun, text: string): Promise<void> {
+  async #insert({ id: sessionId, actionId, selectionCapture }: SessionRun, text: string): Promise<void> {
     const { output } = this.#ports
     if (output.isClaimed(sessionId)) return
     // Its copy keys and its clipboard must not meet the paste.
-    await selectionCapture
+    const selection = await selectionCapture
     try {
-      await output.insert(text)
+      await output.insert(text, { isAnswer: actionId === 'command' && Boolean(selection) })
       this.emit('text-inserted', { sessionId })
     } catch (thrown) {
       log.warn(`Text insert failed: ${causeOf(thrown)}`)

@@ -133,7 +133,7 @@ test('types into a spreadsheet’s cell, where the next letter would replace wha
 
 test('types a password, which clipboard managers may keep', async () => {
   const { service, steps } = setUp()
-  await service.insertText('new', 'clipboard', { isSecret: () => true })
+  await service.insertText('new', 'clipboard', { join: async () => ({ text: 'new', isSecret: true }) })
   expect(steps).toEqual(['type new'])
 })
 
@@ -152,7 +152,7 @@ test('follows who goes to another window while the text is being fitted in', asy
   const { service, steps, world } = setUp()
   const join = async () => {
     world.focused = 2
-    return 'fitted'
+    return { text: 'fitted', isSecret: false }
   }
   await service.insertText('new', 'clipboard', { join })
   expect(steps).toEqual(['copy fitted', '20', 'paste fitted', '250'])

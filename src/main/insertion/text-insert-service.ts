@@ -86,7 +86,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
   insertText(
     text: string,
     method: InsertMethod = 'clipboard',
-    options: Pick<Place, 'longestHoldMs' | 'join' | 'isSecret'> = {},
+    options: Pick<Place, 'longestHoldMs' | 'join'> = {},
   ): Promise<InsertResult> {
     return this.runExclusive(() => this.#insert(text, method, options))
   }
@@ -168,7 +168,6 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     {
       meantFor,
       join,
-      isSecret,
       gap,
       makeRoom = async () => ({
         deleteCount: 0,
@@ -195,10 +194,10 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     const around = await gap?.wait()
     if (around) await this.#ports.closeLeakyComposition()
     // Both read the field, which has to answer only once then.
-    const [place, given] = await Promise.all([
+    const [place, { text: given, isSecret }] = await Promise.all([
       // What is replaced was read there just now.
       meantFor === undefined ? this.#ports.focusedPlace() : ('field' as const),
-      join && around ? join(around) : said,
+      join && around ? join(around) : { text: said, isSecret: false },
     ])
     if (place === 'nowhere') throw notTaken()
     // The text follows who has gone to another window.
@@ -208,7 +207,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     const text = isLine ? inOneLine(place === 'cell' ? given.trim() : given) : given
     const source = keyboard.pasteSource ? keyboard.pasteSource() : 'clipboard'
     // In a cell the next letter would take the place of a pasted text, and clipboard managers may keep a password.
-    const isOnlyTyped = place === 'cell' || isSecret?.()
+    const isOnlyTyped = place === 'cell' || isSecret
     const pastes = source !== null && ((method === 'clipboard' && !isOnlyTyped) || source === 'selection')
     const paste = { target, source: source ?? 'clipboard', place, makeRoom, ...this.#borrowing }
     if (pastes && (await pasteText(text, paste, this.#ports))) return 'clipboard'
@@ -375,10 +374,8 @@ interface FieldReplacement {
 }
 
 interface Place {
-  /** Fits the text in where the user's typing leaves a gap for it. */
-  join?: (around: TypedAround) => Promise<string>
-  /** Asked after `join`, whether the field there is for a password. */
-  isSecret?: () => boolean
+  /** Fits the text in where the user's typing leaves a gap for it, and tells whether that is in a password. */
+  join?: (around: TypedAround) => Promise<{ text: string; isSecret: boolean }>
   gap?: TypingGap
   /** The window; by default the one that has the focus when the keys are free. */
   meantFor?: number | null
