@@ -3,7 +3,7 @@ import type { ScreenContextCapture } from '../../shared/dictation/screen-context
 import type { ScreenContext } from '../../shared/dictation/session.ts'
 import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import { textLanguageOf } from '../../shared/language/text-language.ts'
-import { isTerminalHost } from '../../shared/typing/applications.ts'
+import { isTerminalHost, isTerminalOrDeveloperSurface } from '../../shared/typing/applications.ts'
 import { hidePrivateNumbers } from '../../shared/typing/text/private-numbers.ts'
 import { BEFORE_PASTE_MS } from '../insertion/clipboard-paste.ts'
 import {
@@ -19,6 +19,7 @@ import { getTextInsertService } from '../insertion/text-insert-service.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { focusedWindowCaughtUp, getFocusedWindow } from '../system/focused-window.ts'
 import { createDefaultForegroundWindowPort, type ForegroundWindowPort } from '../system/foreground-application.ts'
+import { getForegroundWindowInfo } from '../system/foreground-window.ts'
 import { PASTE_RELEASE_WAIT_MS, waitForModifiersReleased } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { steadyNow } from '../system/steady-clock.ts'
@@ -48,7 +49,7 @@ interface SelectionOptions {
   isSelected?: boolean | null
 }
 
-/** What editors copy when nothing is selected. */
+/** What code editors copy when nothing is selected. */
 const WHOLE_LINE = /^[^\n]*\n$/
 const OUTER_GAPS = /^(\r?\n)\r?\n|(\r?\n)\r?\n$/g
 
@@ -146,14 +147,15 @@ export class ScreenContextService {
       const isCostly = plan.kind === 'write' && plan.custom.length > 0 && !mustKnow
       if (plan.kind === 'unrestorable' || isCostly) {
         log.info('Selected text capture skipped: 클립보드를 온전히 되돌릴 수 없다')
-        if (!mustKnow || !isSelected) return null
+        if (!mustKnow) return null
         const message = '선택 텍스트 캡처 실패: 클립보드를 온전히 되돌릴 수 없다'
         throw new VyraError(ErrorCode.ContextSelectedTextFailed, message).because('error.selectionClipboard')
       }
       const selection = await this.#copyThroughClipboard(clipboard, plan, isSelected === true)
       if (selection === '' && isSelected) return giveUp('the application did not copy it')
       if (selection.trim() === '') return null
-      return !isSelected && WHOLE_LINE.test(selection) ? null : selection
+      const isCaretLine = !isSelected && WHOLE_LINE.test(selection) && isCodeEditor(appName)
+      return isCaretLine ? null : selection
     })
   }
 
@@ -196,6 +198,11 @@ export class ScreenContextService {
     }
     return selection
   }
+}
+
+/** Where only the window tells the application, `appName` is null. */
+function isCodeEditor(appName: string | null): boolean {
+  return isTerminalOrDeveloperSurface(appName ?? getForegroundWindowInfo()?.appName ?? null)
 }
 
 let automation: ReturnType<typeof prepareAutomation> | undefined

@@ -38,13 +38,18 @@ describe('the selected text', () => {
 
   test.each([
     { isSelected: false, copied: 'a line of the editor', text: null },
-    { isSelected: null, copied: 'a line of the editor\n', text: null },
-    { isSelected: null, copied: 'two\nlines\n', text: 'two\nlines\n' },
+    { isSelected: null, copied: 'a line of the editor\n', text: null, appName: 'Code' },
+    { isSelected: null, copied: 'a line that was chosen\n', text: 'a line that was chosen\n' },
+    { isSelected: null, copied: 'two\nlines\n', text: 'two\nlines\n', appName: 'Code' },
     { isSelected: true, copied: 'a line that was chosen\n', text: 'a line that was chosen\n' },
-  ])('for a command is what the field says, else what is copied: %o', async ({ isSelected, copied, text }) => {
-    const service = new ScreenContextService({ copy: () => clipboard.writeText(copied) })
-    expect(await service.captureSelectedText({ mustKnow: true, isSelected })).toBe(text)
-  })
+  ])(
+    'for a command is what the field says, else what is copied: %o',
+    async ({ isSelected, copied, text, appName = 'Notes' }) => {
+      const foreground = { current: async () => ({ appName, windowTitle: null }) }
+      const service = new ScreenContextService({ foreground, copy: () => clipboard.writeText(copied) })
+      expect(await service.captureSelectedText({ mustKnow: true, isSelected })).toBe(text)
+    },
+  )
 
   test('for a command ends as a web page pastes it, where each paragraph is copied with an empty line', async () => {
     const capture = (html?: string) => {
@@ -66,13 +71,15 @@ describe('the selected text', () => {
     await expect(capture('')).rejects.toMatchObject({ code: ErrorCode.ContextSelectedTextFailed })
   })
 
-  test('for a command is missed only when there is some, and the clipboard can’t be borrowed', async () => {
+  test('for a command is missed where there may be some, and the clipboard can’t be borrowed', async () => {
     await clipboard.write([new ClipboardItem({ 'x-files': 'a', 'x-more-files': 'b' })])
     const copy = vi.fn(async () => {})
     const capture = (isSelected: boolean | null) =>
       new ScreenContextService({ copy }).captureSelectedText({ mustKnow: true, isSelected })
-    expect([await capture(false), await capture(null)]).toEqual([null, null])
-    await expect(capture(true)).rejects.toMatchObject({ reason: { key: 'error.selectionClipboard' } })
+    expect(await capture(false)).toBeNull()
+    for (const isSelected of [true, null]) {
+      await expect(capture(isSelected)).rejects.toMatchObject({ reason: { key: 'error.selectionClipboard' } })
+    }
     expect(copy).not.toHaveBeenCalled()
   })
 
