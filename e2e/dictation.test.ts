@@ -190,8 +190,17 @@ test('what is dictated on a page of our own is offered, unless a field there tak
   await dictation.speak()
   await until(
     'both texts',
-    async () => (await search.inputValue()) === 'These words were spoken these words were spoken',
+    async () => (await search.inputValue()) === 'These words were spoken These words were spoken',
   )
+  // Alone, Escape would empty the field.
+  engineHolds('Never')
+  await dictation.speak()
+  await press('key', 'Escape')
+  await dictation.logged(/Session cancelled: user/)
+  await pause(500)
+  expect(await search.inputValue()).toBe('These words were spoken These words were spoken')
+  await press('key', 'Escape')
+  await until('the empty field', async () => (await search.inputValue()) === '')
 })
 
 test('text goes to the window that has the focus when it is ready', async () => {

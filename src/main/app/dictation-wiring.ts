@@ -20,7 +20,6 @@ import { getSTTManager } from '../speech/stt-manager.ts'
 import { getLocalSTTService } from '../speech-engine/local-stt-service.ts'
 import { tryAcquireGlobalInputHook } from '../system/global-input-hook.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
-import { commandPicker, historyPicker } from '../windows/pickers.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
 
 /** The pages ask for the new record at once, and would keep the text waiting. */
@@ -79,10 +78,7 @@ export function initZaredMode(): void {
   })
 
   shutdown.register({ name: 'zared-escape-hook', dispose: tryAcquireGlobalInputHook() })
-  onPlainEscape(() => {
-    // There it closes the picker, and what was just said isn't meant.
-    if (!historyPicker.isMeant() && !commandPicker.isMeant()) dictation.requestEscape()
-  })
+  onPlainEscape('dictation', () => dictation.requestEscape())
 
   dictation.on('pressed-too-early', () => {
     sounds.play('error')

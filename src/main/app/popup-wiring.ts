@@ -7,7 +7,7 @@ import { getCustomInstructionService } from '../instructions/custom-instruction-
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { listen } from '../ipc/handle.ts'
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
-import { onPlainEscape } from '../keys/plain-escape.ts'
+import { onPlainEscape, pressEscape } from '../keys/plain-escape.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { setAndTell } from '../settings/set-and-tell.ts'
@@ -55,7 +55,7 @@ export function initPopupWindows(): void {
   const stopHearingClicks = onGlobalInput('mousedown', (press) => {
     if (controller.owner) controller.handlePointerDown(pointerToDip(press))
   })
-  const stopHearingEscape = onPlainEscape(() => controller.noteEscape())
+  const stopHearingEscape = onPlainEscape('picker', () => controller.close())
   shutdown.register({
     name: 'popup-click-hook',
     dispose() {
@@ -103,6 +103,7 @@ function createPopupNavigationController(): PopupNavigationController {
       },
     },
     shortcuts: globalShortcut,
+    pressEscape: () => pressEscape('shortcut'),
     insertText: insertOrOffer,
     applyCommandSelection,
     warn: (text) => log.warn(text),

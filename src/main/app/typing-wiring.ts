@@ -86,8 +86,10 @@ export function initInputIntelligence(): void {
   tryAcquireGlobalInputHook()
   trackModifierKeys()
   followTyping()
-  onPlainEscape(() => {
-    if (suggestions.isOverlayOrCaptureActive) suggestions.dismiss('dismissed')
+  onPlainEscape('suggestions', () => {
+    const isShown = suggestions.isOverlayOrCaptureActive
+    if (isShown) suggestions.dismiss('dismissed')
+    return isShown
   })
 
   if (configGet('inputTelemetryEnabled') || configGet('suggestionEnabled')) {

@@ -74,9 +74,10 @@ export class ScreenOcrService extends EventEmitter<ScreenOcrEvents> {
     }
   }
 
-  /** A capture that is still being taken opens nothing. */
-  abandonStart(): void {
+  /** A capture that is still being taken opens nothing; answers whether there was one. */
+  abandonStart(): boolean {
     this.#isAbandoned = true
+    return this.#isStarting
   }
 
   close(): void {

@@ -10,7 +10,7 @@ import {
 import { listen } from '../ipc/handle.ts'
 import type { KeyBindingTriggerEvent } from '../keys/binding-trigger.ts'
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
-import { onPlainEscape } from '../keys/plain-escape.ts'
+import { onPlainEscape, pressEscape } from '../keys/plain-escape.ts'
 import { getTTSPlaybackService } from '../speech-output/tts-playback-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
@@ -42,7 +42,10 @@ function screenOcrOverlayStrings(): OverlayStrings {
 export function initScreenOcr(): () => Promise<void> {
   removeForgottenPictures()
   const overlay = createOverlayPort()
-  const escapeKey = holdEscape(() => service.close())
+  const escapeKey = holdEscape(() => {
+    pressEscape('shortcut')
+    service.close()
+  })
   const service = initScreenOcrService(
     createScreenOcrDeps(
       overlay,
@@ -80,7 +83,7 @@ export function initScreenOcr(): () => Promise<void> {
       void service.handleRequest(sessionId, requestId, request)
     }),
     // The system's shortcut is taken only once there is an overlay to close.
-    onPlainEscape(() => service.abandonStart()),
+    onPlainEscape('frozen-screen', () => service.isOpen || service.abandonStart()),
     // A window without its page, or without its display, would only cover what is below it.
     onScreenOcrOverlayLost(() => service.close()),
     followDisplays(() => {

@@ -9,8 +9,6 @@ export type PickerKind = 'history' | 'command'
 
 /** The page needs this long to fade out. */
 const FADE_MS = 150
-/** On a busy machine others hear the key that closed a picker only after that is gone. */
-const LATE_KEY_MS = 500
 const ROW_HEIGHT = 40
 /** Title and hint rows with the panel's insets and borders. */
 const FRAME_HEIGHT = 78
@@ -27,7 +25,6 @@ export function onPickerLost(listener: (kind: PickerKind) => void): void {
 
 function definePicker(kind: PickerKind, sizeFor: (items: number) => Size) {
   let hideTimer: NodeJS.Timeout | undefined
-  let hidingSince = Number.NEGATIVE_INFINITY
   let isFadingOut = false
   const popup = definePopup(() => ({ name: `${kind}-popup`, bounds: sizeFor(0) }), {
     onCreated: () => log.info(`The ${kind} picker was created`),
@@ -41,8 +38,6 @@ function definePicker(kind: PickerKind, sizeFor: (items: number) => Size) {
   const isVisible = () => popup.isVisible() && !isFadingOut
   return {
     isVisible,
-    /** Whether a key that is heard now was meant for this picker. */
-    isMeant: () => isVisible() || performance.now() - hidingSince < LATE_KEY_MS,
     show(items: number, sendItems: (popup: Popup) => void): void {
       clearTimeout(hideTimer)
       isFadingOut = false
@@ -54,7 +49,6 @@ function definePicker(kind: PickerKind, sizeFor: (items: number) => Size) {
     },
     hide(): void {
       clearTimeout(hideTimer)
-      if (isVisible()) hidingSince = performance.now()
       isFadingOut = true
       popup.send(`${kind}:hide`, {})
       hideTimer = popup.peek() && setTimeout(() => popup.peek()?.hide(), FADE_MS)

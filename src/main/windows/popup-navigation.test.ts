@@ -24,8 +24,9 @@ function setUp({ held = [] as string[] } = {}) {
   const insertText = vi.fn(async (_text: string) => {})
   const applyCommandSelection = vi.fn()
   const warn = vi.fn()
-  const controller = new PopupNavigationController({
+  const controller: PopupNavigationController = new PopupNavigationController({
     windows,
+    pressEscape: () => void controller.close(),
     shortcuts: {
       register(accelerator, callback) {
         if (held.includes(accelerator)) return false
@@ -51,6 +52,7 @@ describe('PopupNavigationController', () => {
     ['a choice', ({ controller }) => controller.selectHistoryItem('text')],
     ['a dismissal by its page', ({ controller }) => controller.dismiss('history')],
     ['a click elsewhere', ({ controller }) => controller.handlePointerDown({ x: 500, y: 5 })],
+    ['Escape', ({ press }) => press('Escape')],
     ['15 seconds without a key', () => vi.advanceTimersByTime(POPUP_IDLE_DISMISS_MS)],
     ['the end of the program', ({ controller }) => controller.dispose()],
     [
@@ -100,18 +102,6 @@ describe('PopupNavigationController', () => {
     expect(controller.owner).toBe('command')
     expect(taken.size).toBe(POPUP_NAV_KEYS.length)
     expect(events).toEqual(['show history', 'hide history', 'show command', 'command 3', 'hide history'])
-  })
-
-  test('opens again when its hotkey comes before the page has answered Escape', () => {
-    const { controller, events, press } = setUp()
-    controller.toggle('command')
-    controller.noteEscape()
-    controller.toggle('command')
-    press('Escape')
-    controller.dismiss('command')
-    expect(events).toEqual(['show command', 'command Escape', 'hide command', 'show command'])
-    controller.toggle('command')
-    expect(controller.owner).toBeUndefined()
   })
 
   test('inserts a chosen entry once the picker has gone, and survives a failed insertion', async () => {

@@ -19,6 +19,8 @@ interface PopupNavigationDeps {
     register(accelerator: string, callback: () => void): boolean
     unregister(accelerator: string): void
   }
+  /** Others may hear it as well, and it is for one alone. */
+  pressEscape(): void
   insertText(text: string): Promise<unknown>
   applyCommandSelection(choice: CommandChoice): void
   warn?(text: string): void
@@ -49,10 +51,6 @@ const INSERT_DELAY_MS = 200
 export class PopupNavigationController {
   #owner: PickerKind | undefined
   #areKeysRegistered = false
-  /** Escape was pressed, and the picker's page has yet to answer. */
-  #isLeaving = false
-  /** Asked for meanwhile. */
-  #next: PickerKind | undefined
   #stopIdleTimer: (() => void) | undefined
   readonly #deps: PopupNavigationDeps
 
@@ -65,8 +63,7 @@ export class PopupNavigationController {
   }
 
   toggle(kind: PickerKind): void {
-    if (this.#isLeaving) this.#next = kind
-    else if (this.#deps.windows[kind].isVisible()) this.dismiss(kind)
+    if (this.#deps.windows[kind].isVisible()) this.dismiss(kind)
     else this.show(kind)
   }
 
@@ -92,17 +89,16 @@ export class PopupNavigationController {
     if (containsPoint && !containsPoint(point)) this.dismiss(this.#owner)
   }
 
-  /** Escape is on its way to the picker, and may come to it only after the next hotkey. */
-  noteEscape(): void {
-    this.#isLeaving = this.#owner !== undefined
+  /** Answers whether a picker was open. */
+  close(): boolean {
+    const { owner } = this
+    if (owner) this.dismiss(owner)
+    return owner !== undefined
   }
 
   dismiss(kind: PickerKind): void {
     this.#deps.windows[kind].hide()
-    if (this.#owner !== kind) return
-    const next = this.#next
-    this.#giveKeysBack()
-    if (next) this.show(next)
+    if (this.#owner === kind) this.#giveKeysBack()
   }
 
   selectHistoryItem(text: string): void {
@@ -148,8 +144,9 @@ export class PopupNavigationController {
     if (this.#areKeysRegistered) return
     this.#areKeysRegistered = true
     for (const [accelerator, key] of POPUP_NAV_KEYS) {
+      const press = () => (key === 'Escape' ? this.#deps.pressEscape() : this.#routeKey(key))
       try {
-        const taken = this.#deps.shortcuts.register(accelerator, () => this.#routeKey(key))
+        const taken = this.#deps.shortcuts.register(accelerator, press)
         if (!taken) this.#warn(`Popup nav key not registered (held elsewhere): ${accelerator}`)
       } catch {
         this.#warn(`Popup nav key registration threw: ${accelerator}`)
@@ -159,8 +156,6 @@ export class PopupNavigationController {
 
   #giveKeysBack(): void {
     this.#owner = undefined
-    this.#isLeaving = false
-    this.#next = undefined
     this.#stopIdleTimer?.()
     this.#stopIdleTimer = undefined
     if (!this.#areKeysRegistered) return
