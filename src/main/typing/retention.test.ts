@@ -24,11 +24,6 @@ test('old texts and what wouldn’t be learned today go, with the edges that nam
   phrase.run('git push origin', 'typed', 'xterm')
   phrase.run('12:45 99%', 'zared', null)
   phrase.run('call me at 010-1234-5678', 'typed', null)
-  const shown = $client.prepare(
-    "INSERT INTO suggestions (id, prefix_text, suggestion_text, created_at) VALUES (?, ?, '', ?)",
-  )
-  shown.run('1', 'Call me at 010-1234-5678 today', now)
-  shown.run('2', 'We need 25 chairs', now)
   edge.run('1', 'an old friend', 'one more friend')
   edge.run('2', 'an old friend', 'git push origin')
   edge.run('3', 'gone for long', 'an old friend')
@@ -40,7 +35,6 @@ test('old texts and what wouldn’t be learned today go, with the edges that nam
   const read = (sql: string) => $client.prepare(sql).pluck().all()
   expect(read('SELECT phrase FROM personal_phrases')).toEqual(['an old friend', 'one more friend'])
   expect(read('SELECT id FROM phrase_edges')).toEqual(['1'])
-  expect(read('SELECT prefix_text FROM suggestions ORDER BY id')).toEqual(['', 'We need 25 chairs'])
   expect(read('SELECT text FROM typing_samples')).toEqual(['written this month'])
 })
 

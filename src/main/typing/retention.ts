@@ -2,7 +2,6 @@ import { app } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
 import { isAppScopedLearning, shouldLearnFromApp } from '../../shared/typing/applications.ts'
 import { isLearnablePhrase, isLearnableTypedText } from '../../shared/typing/text/learnable-text.ts'
-import { holdsPrivateNumber } from '../../shared/typing/text/private-numbers.ts'
 import { type AccountDatabase, getDatabase, isDatabaseOpen } from '../data/database.ts'
 import { getSyncState, setSyncState } from '../data/sync-state.ts'
 import { getLogger } from '../system/logger.ts'
@@ -75,10 +74,6 @@ async function pruneUnlearnable(database: AccountDatabase): Promise<void> {
   // Edges name their sentences by text: without the sentence they would still hold it.
   const ends = '(SELECT count(*) FROM personal_phrases WHERE phrase IN (from_phrase, to_phrase)) AS ends'
   await checkRows<{ ends: number }>(database, 'phrase_edges', ends, (edge) => edge.ends < 2)
-  // What suggestions were made for was once kept as it was typed.
-  const hide = "UPDATE suggestions SET prefix_text = '' WHERE rowid = ?"
-  const hasNumber = ({ text }: { text: string }) => holdsPrivateNumber(text)
-  await checkRows(database, 'suggestions', 'prefix_text AS text', hasNumber, hide)
   if (phrases + samples > 0) log.info(`학습 규칙에 맞지 않는 코퍼스 정리: 문구 ${phrases}개, 표본 ${samples}개`)
 }
 
@@ -88,28 +83,27 @@ async function checkRows<Row>(
   table: string,
   columns: string,
   isWrong: (row: Row) => boolean,
-  mend = `DELETE FROM ${table} WHERE rowid = ?`,
 ): Promise<number> {
   if (!$client.open) return 0
   const next = $client.prepare<[number], Row & { row: number }>(
     `SELECT rowid AS row, ${columns} FROM ${table} WHERE rowid > ? ORDER BY rowid LIMIT ${ROWS_AT_ONCE}`,
   )
-  const mending = $client.prepare(mend)
+  const remove = $client.prepare(`DELETE FROM ${table} WHERE rowid = ?`)
   const place = `checked:${table}`
   const version = app.getVersion()
   const [checkedBy, checkedRow] = getSyncState(place)?.split(' ') ?? []
   let last = checkedBy === version ? Number(checkedRow) : 0
-  let mended = 0
+  let removed = 0
   const checkSome = $client.transaction(() => {
     const rows = next.all(last)
     const wrong = rows.filter(isWrong)
-    for (const { row } of wrong) mending.run(row)
+    for (const { row } of wrong) remove.run(row)
     last = rows.at(-1)?.row ?? last
     if (rows.length > 0) setSyncState(place, `${version} ${last}`)
-    mended += wrong.length
+    removed += wrong.length
     return rows.length === ROWS_AT_ONCE
   })
   const giveWay = takeShortTurns()
   while ($client.open && checkSome()) await giveWay()
-  return mended
+  return removed
 }

@@ -32,9 +32,7 @@ export function learnableText(raw: string): string {
     .split(/\r?\n/)
     .map(stripTrailingJamo)
     .filter((line) => isLearnablePhrase(line) && !isUrlLike(line))
-  const text = sanitizeSample(lines.join('\n'))
-  // "My PIN is" may stand in the line before the number.
-  return holdsPrivateNumber(text) ? '' : text
+  return sanitizeSample(lines.join('\n'))
 }
 
 function sanitizeSample(raw: string): string {
