@@ -1,8 +1,7 @@
+import { SECRET_LABEL } from '../../shared/typing/field-kind.ts'
 import type { FocusSnapshot } from '../../shared/typing/focus-snapshot.ts'
-import { wordsFor } from '../../shared/typing/private-words.ts'
 
 const MOST_KEPT = 50
-const PASSWORD_LABEL = new RegExp(wordsFor('password'), 'iu')
 /** "pwd2", "user pw confirm", "login_pass". */
 const PASSWORD_ID = /passw|pwd|(?<![a-z])(?:pw(?![a-z])|pass\d*(?:\s|$))/
 
@@ -43,5 +42,5 @@ function placeOf({ processId, windowTitle, controlName, controlId, elementRect }
 function isLabelledAsPassword({ controlName = '', controlId = '', textSource, text }: FocusSnapshot): boolean {
   if (textSource !== 'value' || text.includes('\n')) return false
   const id = controlId.replace(/([a-z])(?=[A-Z])/g, '$1 ').toLowerCase()
-  return PASSWORD_LABEL.test(controlName) || PASSWORD_ID.test(id)
+  return SECRET_LABEL.test(controlName) || PASSWORD_ID.test(id)
 }

@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { isFieldForCodes } from './field-kind.ts'
+import { isFieldForCodes, SECRET_LABEL } from './field-kind.ts'
 import { emptyFocusSnapshot } from './focus-snapshot.ts'
 
 const isForCodes = (field: { controlName?: string; controlId?: string; text?: string }) =>
@@ -41,43 +41,35 @@ test('fields for addresses, names, codes and private numbers are known by their 
     '電話番号',
     'Numéro de téléphone',
     'Điện thoại',
-    'Show password',
-    '비밀번호 확인',
-    '暗証番号',
     'Anmeldename',
     'เลขที่บัญชี',
-    'Secret Recovery Phrase',
-    'Sicherheitsfrage',
-    '복구 문구',
   ]
   expect(labels.filter((controlName) => !isForCodes({ controlName }))).toEqual([])
   const ids = ['userId', 'login_email', 'otp-1', 'website url', 'cardNumber', 'cardno', 'cc-csc', 'phone1', 'IBAN']
   expect(ids.filter((controlId) => !isForCodes({ controlId }))).toEqual([])
 })
 
-test('where people write, they have their words corrected', () => {
+test('labels tell of secrets that a field shows', () => {
   const labels = [
-    'Message Body',
-    '메일 제목',
-    '메시지 입력',
-    'Comment',
-    'Search',
-    'Name',
-    'Notizen',
-    '댓글',
-    'Compte rendu',
-    'Account notes',
-    'Длинный ответ',
-    'Pinnwand',
-    'Microphone test',
-    'Discard reason',
-    '카드 설명',
-    'カードの説明',
-    'Descripción de la tarjeta',
-    'Card title',
-    'Palabras clave',
+    'Show password',
+    '비밀번호 확인',
+    '暗証番号',
+    'Secret Recovery Phrase',
+    'Sicherheitsfrage',
+    '복구 문구',
   ]
-  expect(labels.filter((controlName) => isForCodes({ controlName }))).toEqual([])
-  expect(['email-subject', 'cardDescription'].filter((controlId) => isForCodes({ controlId }))).toEqual([])
-  expect(isForCodes({ controlName: 'emails.txt', text: 'two\nlines' })).toBe(false)
+  expect(labels.filter((label) => !SECRET_LABEL.test(label))).toEqual([])
+  expect(['Palabras clave', 'Desenhar', '암호화'].filter((label) => SECRET_LABEL.test(label))).toEqual([])
+})
+
+test('where people write words, those are no address or code, whatever the label says', () => {
+  const fields = [
+    { controlName: 'Reply to this email', text: 'Dear Anna' },
+    { controlName: '이메일 작성', text: '안녕하세요 김 대리님' },
+    { controlName: 'メールの本文', text: 'お世話になっております' },
+    { controlId: 'email-subject', text: 'The new plan' },
+    { controlName: 'emails.txt', text: 'two\nlines' },
+    { controlName: 'Microphone test' },
+  ]
+  expect(fields.filter(isForCodes)).toEqual([])
 })

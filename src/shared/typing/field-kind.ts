@@ -1,28 +1,38 @@
 import type { FocusSnapshot } from './focus-snapshot.ts'
-import { wordsFor } from './private-words.ts'
 
-/** Made when it is first needed, as that takes a while. */
-let codeLabel: RegExp | undefined
-const makeCodeLabel = () =>
-  new RegExp(wordsFor('code', 'password', 'cardCode', 'card', 'account', 'identity', 'telephone', 'signIn'), 'iu')
-/** "userId", "login_email", "otp-1", "cardNumber", "cc-exp". */
+/** As labels say it, in the languages of the interface. */
+export const SECRET_LABEL = new RegExp(
+  [
+    'pass(?:word|phrase|code|wd|wort)|kennwort|비밀 ?번호|비번|암호(?!화)|パスワード|暗証番号|密[码碼]|contraseña|mot de passe|(?<!\\p{L})senha|парол|รหัสผ่าน|mật khẩu',
+    '(?:recovery|seed|secret|security|private|wi-?fi|api) (?:phrase|key|question|answer)|(?:복구|시드) ?(?:문구|구문)|보안 ?질문|秘密|シードフレーズ|助[记記][词詞]|密保|私[钥鑰]',
+    '(?:frase|phrase|pregunta|pergunta|question) (?:de (?:recup|récup|segur|sécur)|semilla|semente|secr)|sicherheitsfrage|wiederherstellung|сид-?фраз|секретн',
+  ].join('|'),
+  'iu',
+)
+const CODE_LABEL = new RegExp(
+  [
+    'e-?mail|메일|メール|邮[箱件]|郵件|信箱|correo|courriel|почт|อีเมล|thư điện tử',
+    'user ?(?:name|id)|log-?in|sign-?in|아이디|사용자 ?(?:이름|명|id)|ユーザー(?:名|id)|用户名|使用者名稱|benutzer|anmeldename|usuario|usuário|utilisateur|identifiant|логин|имя пользователя|ชื่อผู้ใช้|tên (?:đăng nhập|người dùng)',
+    'add?ress|주소|アドレス|地址|dirección|endereço|адрес|ที่อยู่|địa chỉ|\\burl\\b|\\blink|링크|リンク|链接|連結|enlace|\\blien|ссылк|ลิงก์|liên kết',
+    'code\\b|\\b(?:otp|pin|cv[cv]|iban|bic|ssn)\\b|코드|コード|验证码|驗證碼|código|(?<!\\p{L})(?:код|инн|mã)(?!\\p{L})|รหัส',
+    // Of cards, accounts, papers and people
+    'number|번호|番号|[号號]|número|numéro|nummer|номер|เลข|(?<!\\p{L})số(?!\\p{L})|계좌|口座|bank account|compte bancaire',
+    '\\b(?:tele)?phone|téléphone|전화|휴대폰|電話|电话|手机|telefon|teléfono|телефон|โทร|điện thoại',
+  ].join('|'),
+  'iu',
+)
+/** "userId", "login_email", "otp-1", "cardNumber", "cc-exp" */
 const CODE_ID =
-  /(?<![a-z])(?:e?mail|user(?:name|id)?|login|account|acct|url|uri|link|address|otp|code|token|tel|(?:tele|cell)?phone|mobile|card|card(?:number|no|num)|cc(?:num)?|national id|cvc|cvv|iban|bic|ssn|passport|pin|jumin|rrn)(?:no)?\d*(?![a-z])/
-/** A mail is more than its addresses. */
-const PROSE_LABEL =
-  /body|message|subject|comment|description|\bnotes?\b|search$|본문|메시지|내용|제목|댓글|설명|메모|本文|件名|説明|メモ|说明|說明|备注|備註|descripción|beschreibung|notiz|descrição|описани|заметк|mô tả|ghi chú|正文|主题|主旨|mensaje|asunto|nachricht|betreff|objet|corps|mensagem|assunto|сообщени|тема/i
-
-/** "email-subject", "cardDescription" */
-const PROSE_ID = /(?<![a-z])(?:body|subject|title|comment|description|notes?)(?![a-z])/
+  /(?<![a-z])(?:e?mail|user(?:name|id)?|login|account|url|link|address|otp|code|token|tel|phone|card|cc|cvc|iban|ssn|pin)(?:no|num|number)?\d*(?![a-z])/
+/** Two words, or some of a script that no address or code has. */
+const WORDS = /\p{L}{2}[\s,]+\p{L}|\P{ASCII}{6}/u
 
 /**
  * Whether what is written there is an address, a user name, a code, or the number of a card, an account, a person or
  * a telephone: no words, whatever they look like, and nobody's business.
  */
 export function isFieldForCodes({ controlName = '', controlId = '', textSource, text }: FocusSnapshot): boolean {
-  // Editors are named after their documents.
-  if (textSource !== 'value' || text.includes('\n') || PROSE_LABEL.test(controlName)) return false
-  const id = controlId.replace(/([a-z])(?=[A-Z])/g, '$1 ').toLowerCase()
-  codeLabel ??= makeCodeLabel()
-  return codeLabel.test(controlName) || (CODE_ID.test(id) && !PROSE_ID.test(id))
+  // Editors are named after their documents, and "Reply to this email" is for words.
+  if (textSource !== 'value' || text.includes('\n') || WORDS.test(text)) return false
+  return CODE_LABEL.test(controlName) || CODE_ID.test(controlId.replace(/([a-z])(?=[A-Z])/g, '$1 ').toLowerCase())
 }
