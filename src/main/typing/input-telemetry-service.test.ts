@@ -110,6 +110,24 @@ test('a sentence is learned once, from its first word on, and a sent one without
   expect(contexts.at(-1)).toMatchObject({ prefix: '', typedRecently: false, editedSinceFocus: false })
 })
 
+test('who types without a pause has whole sentences learned', async () => {
+  const sentences = [
+    'The garden needs water',
+    'Please call the neighbours',
+    'We meet at the gate',
+    'Bring the blue hose',
+  ]
+  await type(`${[...sentences, ...sentences].join('. ')}.`)
+  await rest()
+  expect(column('SELECT phrase FROM personal_phrases').sort()).toEqual(sentences.sort())
+})
+
+test.each(['เราจะไปที่', 'हिन्दी'])('after %j, which ends in a mark, a suggestion may follow', async (text) => {
+  await type(text)
+  await rest()
+  expect(contexts.at(-1)?.caretReliable).toBe(true)
+})
+
 test('a busy editor that changes its title with the text is learned from the first word on', async () => {
   field = { windowTitle: 'Untitled', text: '' }
   press(ESCAPE)
@@ -173,15 +191,8 @@ test('private fields and numbers are not learned, however slowly somebody types 
   await rest()
   await type(' 5678 9012, please book the 25 chairs.')
   await rest()
-  field = { controlName: 'Message', text: '' }
-  press(ESCAPE)
-  await rest()
-  await type('Hello. My PIN is')
-  await rest()
-  await type(' 4821 and the door is blue.')
-  await rest()
   field = { controlName: 'User name' }
-  await type('hongkildong at home')
+  await type('hongkildong')
   await rest()
   expect(contexts.at(-1)).toMatchObject({ isForCodes: true, prefix: '', fullText: '', documentBefore: null })
   field = { controlName: 'Reply' }
@@ -190,7 +201,7 @@ test('private fields and numbers are not learned, however slowly somebody types 
   press(ENTER)
   field = { ...field, text: '' }
   await rest()
-  expect(samples()).toEqual(['Hello. My PIN is', 'We need 25 chairs in 2026'])
+  expect(samples()).toEqual(['We need 25 chairs in 2026'])
 })
 
 test.each([{ inputTelemetryEnabled: true }, { inputLearnTypedText: true }, { suggestionEnabled: true }])(

@@ -1,7 +1,7 @@
 import { withoutLastKeys } from '../../shared/hangul/two-set-keyboard.ts'
 import type { FocusSnapshot } from '../../shared/typing/focus-snapshot.ts'
 import type { InputActivityBucket } from '../../shared/typing/input-telemetry.ts'
-import { hidePrivateNumbers } from '../../shared/typing/text/private-numbers.ts'
+import { SENTENCE_BREAK } from '../../shared/typing/text/characters.ts'
 import {
   computeTypedDelta,
   diffInsertionSpan,
@@ -24,8 +24,6 @@ interface TypedRun {
 
 const IDLE_FLUSH_MS = 2000
 const LONGEST_RUN = 150
-/** As much as may stand between a number and the word that tells what it is. */
-const CONTEXT = 60
 
 /** Finds out what the user typed from how the focused field changes, and learns it sentence by sentence. */
 export class TypedTextLearner {
@@ -69,10 +67,7 @@ export class TypedTextLearner {
     this.discard()
     if (!run || latest === undefined || !mayLearn()) return
     const { insertedText } = computeTypedDelta(run.baseline, latest, { keepText: true })
-    const { start } = diffInsertionSpan(run.baseline, latest)
-    if (insertedText && !isPrivateBehind(latest.slice(Math.max(0, start - CONTEXT), start), insertedText)) {
-      this.#learn(insertedText, run, isCut)
-    }
+    if (insertedText) this.#learn(insertedText, run, isCut)
   }
 
   discard(): void {
@@ -114,8 +109,19 @@ export class TypedTextLearner {
     this.#run.latest = text
     // The end of a sentence waits too: its words may be mended in the pause.
     if (isInNumber(text.slice(0, span.end))) clearTimeout(this.#timer)
-    else if (text.length - this.#run.baseline.length >= LONGEST_RUN) this.flush()
-    else this.#flushLater()
+    else {
+      if (text.length - this.#run.baseline.length >= LONGEST_RUN) this.#learnFinished(this.#run)
+      this.#flushLater()
+    }
+  }
+
+  /** Of somebody who types without a pause: the last sentence isn't over yet. */
+  #learnFinished(run: TypedRun): void {
+    const { end, text: typed } = diffInsertionSpan(run.baseline, run.latest)
+    const open = typed.split(SENTENCE_BREAK).at(-1) ?? ''
+    const finished = run.latest.slice(0, end - open.length) + run.latest.slice(end)
+    this.flush(finished)
+    this.#run = { ...run, baseline: finished }
   }
 
   #flushLater(): void {
@@ -136,12 +142,6 @@ function withoutWordGoneOn(previous: string, { start, text }: InsertionSpan): st
 
 /** It may go on after a look at the card or calendar. Half of a private number doesn't look like one. */
 const isInNumber = (text: string) => /\d[ ./-]*$/.test(text)
-
-/** After "My PIN is" and a pause, "4821" is no ordinary number. */
-function isPrivateBehind(before: string, text: string): boolean {
-  const finished = `${text} .`
-  return !hidePrivateNumbers(before + finished).endsWith(finished)
-}
 
 function isTyped(previous: string, text: string, keys: number): boolean {
   return text.length >= previous.length && diffInsertionSpan(previous, text).text.length <= keys
