@@ -228,7 +228,7 @@ export class FieldReader {
       openKeys > 0 &&
       openKeys <= MOST_KEYS_OF_SYLLABLE &&
       !/\p{Script=Latin}$/u.test(beforeCaret)
-    const isComposingUnseen = isSyllableMissing || (hands.mayBeComposing && /\P{L}$/u.test(beforeCaret))
+    const isComposingUnseen = isSyllableMissing || (hands.mayBeComposing && /[^\p{L}\p{M}]$/u.test(beforeCaret))
     if (isEditable && !snapshot.isComposing) {
       if (!isPrivate && !isSyllableMissing)
         learner.observe(snapshot, { isTerminal, unreadKeys: hands.unreadKeys, lastTypedAt })
