@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { isQwertyAdjacent, looksPronounceableLatin, looksUnpronounceableLatin } from './english-lexicon.ts'
+import { findFuzzyEnglishForLooseJamo, looksPronounceableLatin, looksUnpronounceableLatin } from './english-lexicon.ts'
 import { fixKnownMisspelling, matchCase } from './misspellings.ts'
 import { isPlausibleTypoFix, parseModelTypoPairs } from './model-corrections.ts'
 import { detectTypoRevert, planTypoReplacement, rebaseTypoReplacementPlan } from './replacement-plan.ts'
@@ -7,14 +7,20 @@ import { isUrlOrPathRun, looksTechnical, typoRegionStart } from './text-surround
 import { mergeTypoCorrections, type TypoCorrection } from './typo-correction.ts'
 import { buildVocabulary, fixByVocabulary } from './vocabulary.ts'
 
-test('slips and pronounceable words are known by the keys', () => {
-  expect([isQwertyAdjacent('f', 'e'), isQwertyAdjacent('e', 'f'), isQwertyAdjacent('Q', 'A')]).toEqual([
-    true,
-    false,
-    true,
-  ])
+test('English words are known by their sound, and by one slip', () => {
   expect([looksPronounceableLatin('catchphrase'), looksUnpronounceableLatin('ektl')]).toEqual([false, false])
   expect(looksUnpronounceableLatin('qkqh')).toBe(true)
+  const slips = 'helo hwllo helllllo plese gtithub fomr Helo xyzw'
+  expect(slips.split(' ').map(findFuzzyEnglishForLooseJamo)).toEqual([
+    'hello',
+    'hello',
+    'hello',
+    'please',
+    'github',
+    'form',
+    'Hello',
+    null,
+  ])
 })
 
 test('known misspellings are mended in the case in which they were typed', () => {

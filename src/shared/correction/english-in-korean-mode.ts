@@ -2,12 +2,12 @@ import { finalSoundOfAcronym, finalSoundOfHangul, particleAgrees } from '../hang
 import { isAllValidSyllables, LOOSE_JAMO } from '../hangul/jamo.ts'
 import { hangulToLatin } from '../hangul/two-set-keyboard.ts'
 import { isCommonHangulSyllable } from './common-syllables.ts'
-import { findAdjacentTransposedEnglishWord, findFuzzyEnglishForLooseJamo } from './english-keys-repair.ts'
-import { isCommonEnglishWord, looksPronounceableLatin } from './english-lexicon.ts'
+import { findFuzzyEnglishForLooseJamo, isCommonEnglishWord, looksPronounceableLatin } from './english-lexicon.ts'
 import { COMMON_TECH_ACRONYMS } from './english-words.ts'
 import { isChatJamo, isDrawnOut } from './jamo-noise.ts'
 import { readParticle } from './key-reading.ts'
 import type { Certainty, LayoutReading } from './layout-reading.ts'
+import { fixKnownMisspelling } from './misspellings.ts'
 import type { WordKnowledge } from './word-knowledge.ts'
 import { wordList } from './word-list.ts'
 
@@ -33,7 +33,9 @@ export function detectHangulTypedLatin(word: string, words: WordKnowledge): Layo
   const keys = withUsualCapitals(hangulToLatin(word).replaceAll('\u2019', "'"))
   if (!/^[A-Za-z']+$/.test(keys)) return null
   if (keys.length === 1) return { text: keys === 'i' ? 'I' : keys, certainty: 'among-slips' }
-  const isAcronym = isAlwaysCapital(keys)
+  // Who writes RAM with Shift means it so; "Rest" may begin a sentence.
+  const isShifted = /[A-Z]/.test(keys) && COMMON_TECH_ACRONYMS.has(keys.toLowerCase()) && !isCommonEnglishWord(keys)
+  const isAcronym = isShifted || isAlwaysCapital(keys)
   const isKorean = words.isKorean(word) || isDrawnOut(word)
   // "serverdp" could be a compound of some language.
   const mixed = isAcronym || isKorean || words.isWholeLatin(keys) ? null : splitAtKorean(word, words)
@@ -45,8 +47,11 @@ export function detectHangulTypedLatin(word: string, words: WordKnowledge): Layo
   if (isKorean || !LOOSE_JAMO.test(word)) return null
   const certainty = looksPronounceableLatin(keys) ? 'beside-slip' : 'among-slips'
   if (CONSONANTS.test(word)) return { text: keys, certainty }
-  const repaired = findAdjacentTransposedEnglishWord(keys) ?? findFuzzyEnglishForLooseJamo(keys) ?? undefined
-  return { text: keys, certainty, repaired }
+  return {
+    text: keys,
+    certainty,
+    repaired: fixKnownMisspelling(keys) ?? findFuzzyEnglishForLooseJamo(keys) ?? undefined,
+  }
 }
 
 /** No part of compounds such as "filesystem". */

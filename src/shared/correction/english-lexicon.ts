@@ -1,11 +1,6 @@
+import { editDistance } from '../hangul/words.ts'
 import { COMMON_ENGLISH_WORDS, EXTENDED_ENGLISH_STEMS } from './english-words.ts'
-import { wordPairs } from './word-list.ts'
-
-/** For each letter of an American keyboard those around it, as a finger slips. */
-const QWERTY_ADJACENT = wordPairs(`
-  q=wa w=qeasd e=wsdr r=edft t=rfgy y=tghu u=yhji i=ujko o=iklp p=ol a=qwsxz s=qweadzx d=wersfxc f=ertdgcv
-  g=rtyfhvb h=tyugjbn j=yuihknm k=uiojlm l=opk z=asx x=zsdc c=xdfv v=cfgb b=vghn n=bhjm m=njk
-`)
+import { matchCase } from './misspellings.ts'
 
 /** So common that a slip was likelier meant to be it than a rarer word. */
 export function isCommonEnglishWord(word: string): boolean {
@@ -25,7 +20,17 @@ function vowelShare(word: string): number {
   return word.replace(/[^aeiou]/gi, '').length / word.length
 }
 
-/** Whether the second letter lies beside the first; read from the first letter's side alone. */
-export function isQwertyAdjacent(letter: string, other: string): boolean {
-  return QWERTY_ADJACENT.get(letter.toLowerCase())?.includes(other.toLowerCase()) ?? false
+/** The common word in which one slip was made, such as "hello" for "helo"; null when several are as likely. */
+export function findFuzzyEnglishForLooseJamo(keys: string): string | null {
+  const typed = keys.toLowerCase().replace(/(.)\1{2,}/g, '$1$1')
+  if (typed.length < 4) return null
+  const near = [...COMMON_ENGLISH_WORDS].filter(
+    (word) =>
+      word.charAt(0) === typed.charAt(0) && Math.abs(word.length - typed.length) <= 1 && editDistance(word, typed) <= 1,
+  )
+  // A letter that was doubled, or swapped with its neighbour, is likelier than another one.
+  const lettersOf = (word: string) => [...new Set(word)].sort().join('')
+  const sameLetters = near.filter((word) => lettersOf(word) === lettersOf(typed))
+  const [word, ...others] = sameLetters.length > 0 ? sameLetters : near
+  return word && others.length === 0 ? matchCase(keys, word) : null
 }
