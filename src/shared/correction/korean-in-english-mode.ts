@@ -4,7 +4,6 @@ import { isCommonEnglishWord, looksUnpronounceableLatin } from './english-lexico
 import { COMMON_TECH_ACRONYMS } from './english-words.ts'
 import { readCleanly, readParticle } from './key-reading.ts'
 import type { LayoutReading } from './layout-reading.ts'
-import { normalizeLingeringShift } from './lingering-shift.ts'
 import { KOREAN_COUNTER_KEYS, PARTICLE_KEYS } from './particles.ts'
 import type { WordKnowledge } from './word-knowledge.ts'
 import { wordList } from './word-list.ts'
@@ -17,15 +16,14 @@ const SHORT_PARTICLE_KEYS = 2
 const LONGEST_ABBREVIATION = 4
 /** ㅇㅇ ㅇㅋ ㄱㄱ ㄴㄴ ㄹㅇ ㅇㅈ ㄱㅅ ㅈㅅ ㅊㅋ ㄷㄷ ㅎㅇ ㅂㅂ ㅅㄱ: units and codes as well. */
 const CHAT_INITIALS = wordList('dd dz rr ss fd dw rt wt cz ee gd qq tr')
-/** Names that no dictionary has, with 을 를 에서 과 와 으로, as hardly one ends by itself, or with 가 에 로 은 는 의. */
-const NAME_WITH_PARTICLE = /^[A-Za-z]{3,}?(?:([df]mf|dptj|[rd]hk|dmfh)|rk|dp|fh|[ds]ms|dml)$/
-
-/** So common that, after Korean, no name is meant by their keys, though those could be one. */
-const COMMON_KOREAN = wordList(`
-  다시 너무 이미 모두 모든 아마 마침 어디 마음 얘기 화면 연결 모델 점심 엄마 동생 여기 만약 그래 다음 매일 매주 매번
-  변경 죄송 무료 해결 노래 여행 바다 코드 배포 메뉴 검색 내년 한달 저도 나도 너도 내가 해요 해서 하면 가면 오면 보면 아래
-  대신 때문 따라 도움 믿음 도시 모레 답변 결재 품의서 반차 재택 면접 담당 대표 대리 거래 매출 매입 재고 금액 마감 대책
-  서명 카드 엑셀 스캔
+/** So common that no other word is meant by their keys, whatever stands around. */
+const CORE_KOREAN_WORDS = wordList(`
+  잘 왜 뭐 쓸 안녕 한글 오늘 내일 어제 지금 우리 그냥 진짜 정말 너무 많이 조금 아주 가장 제일 다시 먼저 이미 아직 벌써 계속 함께 같이
+  혼자 바로 직접 모두 모든 전부 각각 서로 혹시 아마 역시 물론 일단 우선 거의 전혀 결국 마침 날씨 좋아 좋은 좋고 좋네 맞아 맞네 맞고 있다
+  있어 있네 있고 있는 없다 없어 없네 없고 없는 같아 같은 같네 사랑 먹어 먹고 먹자 이건 이거 그건 그거 저건 저거 어떤 어디 언제 누구 무슨
+  얼마 시간 사람 생각 마음 얘기 혜택 했죠 했어 했다 소견 거야 거다 할까 까지 부터 에서 에게 으로 예를 걔네 계란 예외 밖에 쓰는 꾸는 현재
+  맘에 곁에 잘가 회의 자료 공유 확인 진행 작업 문제 기능 설정 화면 내용 결과 부분 경우 정도 필요 가능 사용 추가 수정 삭제 완료 시작 연결
+  선택 입력 출력 변환 자동 기본 지원 모델 음성 인식 번역 요약 기록 사전 서버 파일 카톡 월드 폰트 인증 정책 포럼 발표 준비 문의
 `)
 
 /** What a word typed in English mode writes in Korean mode; null when that is nothing. */
@@ -37,8 +35,6 @@ export function detectLatinTypedHangul(word: string, words: WordKnowledge): Layo
   if (CHAT_INITIALS.has(word)) return { text: latinToHangul(word).text, certainty: 'among-slips' }
   const [, digits = '', letters = ''] = /^(\d+)([A-Za-z]+)$/.exec(word) ?? []
   if (digits) return readAfterNumber(digits, letters, words)
-  const [, size = '', particle = ''] = /^([A-Z][A-Za-z]*\d+)(dp|dptj|dms|sms|dmf|fmf|fh|dmfh|eh)$/.exec(word) ?? []
-  if (size) return { text: size + latinToHangul(particle).text, certainty: 'among-korean' }
   const [, begun = '', latin = ''] = /^([가-힣]+)([A-Za-z]+)$/.exec(word) ?? []
   if (begun) return continueHangul(begun, latin, words)
   if (!/^[A-Za-z]{2,}$/.test(word) || word === word.toUpperCase()) return null
@@ -47,31 +43,36 @@ export function detectLatinTypedHangul(word: string, words: WordKnowledge): Layo
   const hangul = keys && readCleanly(keys)
   const isKorean = hangul !== null && hangul !== '' && words.isKorean(hangul)
   if (isLibrary(word, words)) return null
-  if (hangul && COMMON_KOREAN.has(hangul)) return { text: hangul, certainty: 'after-korean', isWord: true }
-  if (words.isLatin(word)) return isKorean ? { text: hangul, certainty: 'among-slips' } : null
-  if (hangul) {
-    if (hangul.length === 1)
-      return { text: hangul, certainty: isKorean ? 'beside-slip' : 'among-slips', isWord: isKorean }
-    const isCertain = isKorean && (hangul.length > 2 || looksUnpronounceableLatin(word))
-    // "smth" and "didirkan" are 느소 and 야야가무.
-    const certainty = word.length > LONGEST_ABBREVIATION && words.isWholeKorean(hangul) ? 'certain' : 'outside-english'
-    return { text: hangul, certainty: isCertain ? certainty : 'beside-slip', isWord: words.isWholeKorean(hangul) }
+  if (hangul && CORE_KOREAN_WORDS.has(hangul) && !words.isWholeLatin(word)) {
+    return { text: hangul, certainty: 'certain', isWord: true }
   }
-  const mixed = splitMixedWord(word, words)
-  if (!mixed) return readNameWithParticle(word)
-  const ending = hangulToLatin(mixed.replace(/^[A-Za-z]+/, ''))
-  const isCertain = ending.length > SHORT_PARTICLE_KEYS && PARTICLE_KEYS.has(ending)
-  // "easydl" and "clisk" are names as well.
-  const isDoubtful = /^[a-z]+(?:dl|sk)$/.test(word)
-  return { text: mixed, certainty: isCertain ? 'certain' : isDoubtful ? 'beside-slip' : 'among-korean' }
+  if (words.isLatin(word)) return isKorean ? { text: hangul, certainty: 'among-slips' } : null
+  // "TMdms" could be 쓰은 as well.
+  const mixed = isKorean || (hangul && keys === word) ? null : splitMixedWord(word, words)
+  if (mixed) {
+    const ending = hangulToLatin(mixed.replace(/^[A-Za-z]+/, ''))
+    const isCertain = ending.length > SHORT_PARTICLE_KEYS && PARTICLE_KEYS.has(ending)
+    // "easydl" and "clisk" are names as well.
+    const isDoubtful = /^[a-z]+(?:dl|sk)$/.test(word)
+    return { text: mixed, certainty: isCertain ? 'certain' : isDoubtful ? 'beside-slip' : 'among-korean' }
+  }
+  if (!hangul) return null
+  if (hangul.length === 1)
+    return { text: hangul, certainty: isKorean ? 'beside-slip' : 'among-slips', isWord: isKorean }
+  // "smth" and "didirkan" are 느소 and 야야가무.
+  const isCertain = hangul.length > 2 || looksUnpronounceableLatin(word)
+  const certainty =
+    isCertain && word.length > LONGEST_ABBREVIATION && words.isWholeKorean(hangul) ? 'certain' : 'outside-english'
+  return { text: hangul, certainty: isKorean ? certainty : 'beside-slip', isWord: words.isWholeKorean(hangul) }
 }
 
-function readNameWithParticle(word: string): LayoutReading | null {
-  const [match, unmistakable] = NAME_WITH_PARTICLE.exec(word) ?? []
-  if (match === undefined) return null
-  const keys = unmistakable ?? /(?:[ds]ms|dml|..)$/.exec(word)?.[0] ?? ''
-  const text = word.slice(0, -keys.length) + latinToHangul(keys).text
-  return { text, certainty: unmistakable ? 'among-korean' : 'beside-slip' }
+/**
+ * Shift means something on seven letters only, and was let go late on the one after them. A name begins with a
+ * capital, and "RNA" has more of them.
+ */
+function normalizeLingeringShift(word: string): string | null {
+  const isName = /^[^a-zQWERTOP]|[A-Z]{2}[^a-zQWERTOP]/.test(word)
+  return isName ? null : word.replace(/[^QWERTOP]/g, (letter) => letter.toLowerCase())
 }
 
 /** "solverjs" and "payrollsdk" end like Korean words. */

@@ -1,8 +1,9 @@
 /**
  * What else must speak for it that a word was typed in the wrong keyboard mode: nothing, no English word before it,
- * Korean around, a Korean word right before it, one word beside it that was certainly typed so or, where the word makes sense as it is, more than that.
+ * Korean around, one word beside it that was certainly typed so or, where the word makes sense as it is, more than
+ * that.
  */
-export type Certainty = 'certain' | 'outside-english' | 'among-korean' | 'after-korean' | 'beside-slip' | 'among-slips'
+export type Certainty = 'certain' | 'outside-english' | 'among-korean' | 'beside-slip' | 'among-slips'
 
 /** What the keys of a word write in the other keyboard mode. */
 export interface LayoutReading {

@@ -76,7 +76,6 @@ export function findLayoutSlips(
     const previous = candidates[index - 1]?.token
     if (certainty === 'outside-english')
       return before > 0 || !previous || slips.has(previous) || isHangul(previous.text)
-    if (certainty === 'after-korean') return before > 0 || (previous !== undefined && isHangul(previous.text))
     if (certainty === 'among-korean') return before > 0 || counts.hangul > 0
     return before >= CERTAIN_RUN || (before > 0 && (certainty === 'beside-slip' || isSentenceEnd(token)))
   }

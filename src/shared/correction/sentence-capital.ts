@@ -1,3 +1,4 @@
+import { looksUnpronounceableLatin } from './english-lexicon.ts'
 import { detectLatinTypedHangul } from './korean-in-english-mode.ts'
 import type { LayoutReading } from './layout-reading.ts'
 import type { WordKnowledge } from './word-knowledge.ts'
@@ -13,5 +14,7 @@ export function readSentenceStart(word: string, words: WordKnowledge): LayoutRea
     return asTyped
   const plain = detectLatinTypedHangul(word.charAt(0).toLowerCase() + word.slice(1), words)
   if (!plain || !words.isKorean(plain.text)) return asTyped
-  return words.isLatin(word) ? { text: plain.text, certainty: 'among-slips' } : plain
+  // "Thsu" is rather a name than 소녀.
+  const isMaybeName = words.isLatin(word) || (plain.text.length < 3 && !looksUnpronounceableLatin(word))
+  return isMaybeName ? { text: plain.text, certainty: 'among-slips' } : plain
 }
