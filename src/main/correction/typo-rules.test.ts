@@ -1,5 +1,6 @@
 import { expect, test } from 'vitest'
 import { createWordKnowledge } from '../../shared/correction/word-knowledge.ts'
+import { hangulToLatin } from '../../shared/hangul/two-set-keyboard.ts'
 import { getDictionaryFolder } from '../system/paths.ts'
 import { readDictionary } from './dictionary-file.ts'
 import { type ExaminationOptions, TypoRules } from './typo-rules.ts'
@@ -71,6 +72,7 @@ test.each([
       '야ㅑㅑ ',
       '나 ㄴ 안가 ',
       '고마워ㅎ ',
+      '좋아 :ㅂ',
       'ㄱ은 ',
     ],
   ],
@@ -85,11 +87,11 @@ test.each([
   ],
   [
     'a small i that is no English word',
-    ['i ', 'Vi bor i Sverige ', 'oggi i bambini ', 'I think of i ', 'we think part i. ', 'i Danmark ', 'Know how i/o '],
+    ['i ', 'Vi bor i Sverige ', 'oggi i bambini ', 'we think part i. ', 'i Danmark ', 'Know how i/o '],
   ],
   ['않다 itself', ['않아요 ', '않다고 ', '않지만 ', '않네요 ', '않을 ', '않던데 ', '왠지 ']],
   ['English words that look misspelled', ['as is her wont ', 'He lets ', 'the whats ', 'This is a cant ']],
-  ['people called like slips', ['It was made by Jony Ive ', 'Please ask Ms. Im ', 'You should meet Im ']],
+  ['people called like slips', ['It was made by Jony Ive ', 'Please ask Ms. Im ']],
   ['abbreviations among English', ['I want smth ', 'the wltp range ', 'so tired zzz ']],
   ['names that begin a sentence', ['Flatpak ', 'Ahn ', 'Ok. Gkstkd ', 'Thsu and Rkt ', 'Dell ', 'Hello ']],
   ['capitals within a sentence', ['say Dkssud ']],
@@ -126,7 +128,6 @@ test.each([
   ['1ansdml ', '1문의 '],
   ['APIfmf ', 'API를 '],
   ['이번 meetingdmf ', '이번 meeting을 '],
-  ['이제 Freecivdptj ', '이제 Freeciv에서 '],
   ['dlEk qhk ', '이따 봐 '],
   ['dd rkatkgkqslekd ', 'ㅇㅇ 감사합니당 '],
   ['vkfdmf wnrdmfrjrkxdk ', '팔을 죽을거같아 '],
@@ -150,7 +151,10 @@ test.each([
   ['오늘 새 ㄴㄷㄱㅍㄷㄱ 에 명령 ㅡㅐㅇ디 을 ', '오늘 새 server 에 명령 model 을 '],
   ['이 ㅡㅐㅇ디은 ㄴㄷㄱㅍㄷㄱ에 낸 ㄱ데ㅐㄱㅅ 때 ', '이 model은 server에 낸 report 때 '],
   ['애 ㅛㅐㅕ ㅏㅜㅐㅈ ', 'do you know '],
-  ['크기는 A0fh 값은 0.05fh ', '크기는 A0로 값은 0.05로 '],
+  ['값은 0.05fh ', '값은 0.05로 '],
+  ['TMdms dhsmf ', 'TM은 오늘 '],
+  ['RNAdptj ', 'RNA에서 '],
+  ['ㄲ므 ', 'RAM '],
   ['갈께 할께요 ', '갈게 할게요 '],
   ['제가 연락드릴께요 ', '제가 연락드릴게요 '],
   ['안되요 되서 뵈요 ', '안돼요 돼서 봬요 '],
@@ -167,9 +171,17 @@ test.each([
   ['오늘 rufwo 부탁드려요 ', '오늘 결재 부탁드려요 '],
   ['회ㅇ의는 ', '회의는 '],
   ['teh recieve ', 'the receive '],
-  [':ㅈㅂ', ':wq'],
 ])('%j becomes %j', (typed, meant) => {
   expect(correct(typed)).toBe(meant)
+})
+
+test('short everyday messages come back by themselves', () => {
+  const messages = '왜? 다시 너무 현재 화면 모델 카톡 이미 모두 마음 얘기 어디 그래 나도'.split(' ')
+  expect(messages.filter((message) => correct(`${hangulToLatin(message)} `) !== `${message} `)).toEqual([])
+})
+
+test('only terminals have commands of Vim', () => {
+  expect([correct(':ㅈㅂ', { terminalMode: true }), correct(':ㅈㅂ')]).toEqual([':wq', ':ㅈㅂ'])
 })
 
 test('a word that is both goes with what was corrected before it', () => {

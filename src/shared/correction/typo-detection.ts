@@ -2,7 +2,6 @@ import { HANGUL_SYLLABLE, LATIN_LETTER } from '../hangul/jamo.ts'
 import { hangulToLatin, latinToHangul } from '../hangul/two-set-keyboard.ts'
 import { scriptCounts, type WordToken } from '../hangul/words.ts'
 import { isWritten, mayReplace } from './correction-guard.ts'
-import { fixInEnglish, isPartOfName } from './english-sentence.ts'
 import { detectJamoNoise, isIgnored } from './jamo-noise.ts'
 import { detectLatinTypedHangul } from './korean-in-english-mode.ts'
 import { findLayoutSlips } from './layout-slips.ts'
@@ -32,6 +31,11 @@ export interface TextRange {
 const COUNTED_CHARS = 400
 const SENTENCE_START = /(?:^|[.!?…\n\r\u2028\u2029])[^\p{L}\p{N}\n]*$/u
 const ACCENTED_LETTER = /[\u00c0-\u024f\u1e00-\u1eff]/
+/** Small it is a word of many languages. */
+const SMALL_I = /^i(?:['’](?:m|ll|ve|d))?$/
+const SUBJECT = /(?<!\p{L})(?:i|you|he|she|it|we|they|that|this|there)\s$/iu
+/** "As was his wont", "a cant" */
+const BEFORE_WONT = /(?<!\p{L})(?:an?|the|is|are|was|were|be|my|your|his|her|its|our|their)\s$/iu
 const VIM_EX_COMMANDS =
   'w q wq wqa wa qa x xa e sp vsp vs noh set bd bn bp tabnew tabn tabp tabc cn cp copen cclose'.split(' ')
 
@@ -116,6 +120,8 @@ class TypoReader {
   }
 
   #readVimCommand(token: WordToken): boolean {
+    // Elsewhere ":ㅂ" is a face.
+    if (!this.#options.terminalMode) return false
     const { text, start, end } = token
     const isCommandLine = /(?:^|\s):$/.test(this.#prefix.slice(Math.max(0, start - 2), start))
     if (!isCommandLine || !/^(?:$|[!\s])/.test(this.#prefix.charAt(end))) return false
@@ -137,9 +143,8 @@ class TypoReader {
     const { text } = token
     const { vocabulary } = this.#options
     if (looksTechnical(this.#prefix, token)) return
-    const isName = isPartOfName(this.#prefix, token, this.#words)
-    const certain =
-      fixImpossibleKorean(text, this.#words) ?? (isName ? null : fixInEnglish(this.#prefix, token, this.#words))
+    const isName = this.#isPartOfName(token)
+    const certain = fixImpossibleKorean(text, this.#words) ?? (isName ? null : this.#fixInEnglish(token))
     if (certain !== null) {
       this.#correct(token, certain, 'dictionary')
       return
@@ -157,6 +162,30 @@ class TypoReader {
       if (mayReplace(text, meant, this.#words)) this.#correct(token, meant, source)
       return
     }
+  }
+
+  /** "Jony Ive" and "Ms. Im" are no slips. */
+  #isPartOfName({ text, start }: WordToken): boolean {
+    const [, before = ''] = /(\p{Lu}[\p{L}'’]+\.?)\s$/u.exec(this.#prefix.slice(0, start)) ?? []
+    return /^[A-Z][a-z]/.test(text) && before !== '' && !this.#words.isEnglish(before.toLowerCase())
+  }
+
+  /** A listed slip between English words, where it doesn't matter that French has "dont". */
+  #fixInEnglish({ text, start, end }: WordToken): string | null {
+    const { isEnglish, isWholeLatin } = this.#words
+    const before = this.#prefix.slice(0, start)
+    const isSmallI = SMALL_I.test(text) && /^\s/.test(this.#prefix.slice(end))
+    const meant = isSmallI ? `I${text.slice(1)}` : fixKnownMisspelling(text)
+    const isMeant = isEnglish(text) && !isSmallI && (!/^(?:ca|wo)nt$/i.test(text) || BEFORE_WONT.test(before))
+    if (meant === null || isMeant || !LATIN_LETTER.test(text) || text === 'IM') return null
+    // Names are of no language.
+    const others = regionTokens(this.#prefix).filter(
+      (other, index) =>
+        other.start !== start && (/^(?:\p{Ll}|I(?!\p{L}))/u.test(other.text) || (index === 0 && isEnglish(other.text))),
+    )
+    const areEnglish = others.every((other) => isEnglish(other.text) || fixKnownMisspelling(other.text))
+    const isEnough = others.length >= (isWholeLatin(text) ? 2 : 1) || SUBJECT.test(before)
+    return areEnglish && isEnough ? meant : null
   }
 
   /** Many a slip of English is a word of another language. */
