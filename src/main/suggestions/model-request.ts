@@ -3,14 +3,16 @@ import { findUnsupportedFacts } from '../../shared/suggestions/facts.ts'
 import { splitSentences } from '../../shared/typing/personal/terms.ts'
 import type { SuggestionCandidate } from '../../shared/typing/suggestion-state.ts'
 import { collapseBlanks } from '../../shared/typing/text/characters.ts'
+import { openWord } from '../../shared/typing/text/typed-delta.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import type { SuggestionMemoryHints } from './memory-hints.ts'
 import { rawChatStopSequences, renderRawChatPrompt } from './raw-chat.ts'
 import { buildSuggestionPrompt, type SuggestionPromptInput } from './suggestion-prompt.ts'
 
-/** Sent as it is, without the model's own template. */
 export interface SuggestionModelRequest {
   prompt: string
+  /** Without one, the prompt is sent as it is and not in the model's own template. */
+  systemPrompt?: string
   stop: string[]
   /** The same with a blank behind the user's text, for a model that finds nothing to say without. */
   spaced?: SuggestionModelRequest
@@ -56,9 +58,8 @@ export function buildSuggestionModelRequest(input: ModelRequestInput): Suggestio
     followUpHints: memory.followUpHints,
     maxChars,
   }
-  const { systemPrompt, about, begun, writing, factSource, ...rest } = buildSuggestionPrompt(known)
-  // A model whose template isn't known gets nothing but the text: whatever else it is told finds its way into the answer.
-  const prompt = renderRawChatPrompt(model, { system: systemPrompt, user: about, assistantPrefix: begun }) ?? begun
+  const { systemPrompt, instruction, about, begun, writing, factSource, ...rest } = buildSuggestionPrompt(known)
+  const prompt = renderRawChatPrompt(model, { system: systemPrompt, user: about, assistantPrefix: begun })
 
   const writtenSentences = splitSentences(context.documentBefore ?? prefix)
   const extract = (raw: string) =>
@@ -70,14 +71,24 @@ export function buildSuggestionModelRequest(input: ModelRequestInput): Suggestio
       allowEmoji: rest.allowEmoji,
       maxChars,
     })
+  const reading = (continued: (raw: string) => string) => ({
+    parse: (raw: string) => parsePrefillCandidate(continued(raw), extract, factSource),
+    partial: (raw: string) => extract(continued(raw))?.text ?? '',
+  })
+  if (prompt === null) return { ...instruction, stop: [], ...reading((raw) => continuedBehind(begun, raw)) }
   const request = (end: string): SuggestionModelRequest => ({
     prompt: prompt + end,
     stop: rawChatStopSequences(model),
     // The blank that the prompt ends with belongs to the answer: it says that a new word starts.
-    parse: (raw) => parsePrefillCandidate(end + raw, extract, factSource),
-    partial: (raw) => extract(end + raw)?.text ?? '',
+    ...reading((raw) => end + raw),
   })
   return { ...request(''), ...(!/\s$/.test(begun) && { spaced: request(' ') }) }
+}
+
+/** An answer in a turn of its own begins with a new word, or with the last one again. */
+function continuedBehind(begun: string, raw: string): string {
+  const [answer, word] = [raw.trimStart(), openWord(begun)]
+  return word && answer.startsWith(word) ? answer.slice(word.length) : ` ${answer}`
 }
 
 function parsePrefillCandidate(

@@ -59,7 +59,7 @@ export class SuggestionModel {
   readonly stream: StreamModel = async (request, model, temperature, signal, onPartial) => {
     const pieces = getLocalLLMService().streamGenerate(request.prompt, {
       model,
-      raw: true,
+      ...(request.systemPrompt === undefined ? { raw: true } : { systemPrompt: request.systemPrompt }),
       stop: request.stop,
       temperature,
       maxTokens: SUGGESTION_DEFAULTS.maxOutputTokens,

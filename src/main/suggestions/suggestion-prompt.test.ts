@@ -24,7 +24,7 @@ test('the model goes on with the text itself, and hears only of what that does n
   const input = {
     prefix: '회의는 3월 5일입니다.\n자료를 ',
     windowTitle: 'Mail',
-    recentWrites: [' ', 'Hello', '482913', '늦어요'],
+    recentWrites: [' ', 'Hello', '4929 1234 5678 9012', '늦어요'],
     avoidCandidates: ['보내 주세요.'],
   }
   const { about, begun, wordFinished } = buildSuggestionPrompt(input)
@@ -45,23 +45,22 @@ test('a long text begins at the same place while it grows, so that the model rea
   expect(new Set(begins).size).toBe(1)
 })
 
-test('a model whose template is unknown gets nothing but the text', () => {
-  const context = {
-    documentBefore: 'Thank you for',
-    appName: 'Mail',
-    windowTitle: 'Hi',
-    caretOffset: null,
-  } as TypedContext
+test('a model whose template is unknown is told the same, and answers in a turn of its own', () => {
   const memory = { relatedHints: ['Thanks'], phraseHints: [], continuationHints: [], followUpHints: [] } as never
-  const request = buildSuggestionModelRequest({
-    model: 'llama3',
-    prefix: 'Thank you for',
-    context,
-    memory,
-    maxChars: 99,
-  })
-  expect([request.prompt, request.stop]).toEqual(['Thank you for', []])
-  expect(request.parse(' your help. I')).toMatchObject({ candidate: { text: 'your help.' } })
+  const ask = (prefix: string) => {
+    const context = { documentBefore: prefix, appName: 'Mail', windowTitle: 'Hi', caretOffset: null } as TypedContext
+    return buildSuggestionModelRequest({ model: 'llama3', prefix, context, memory, maxChars: 99 })
+  }
+  const request = ask('Thank you for')
+  expect(request.systemPrompt).toMatch(/^\/no_think\n.* At most 99 characters\.$/)
+  expect(request.prompt).toBe(
+    '[Application]\nMail — Hi\n\n[Sentences the user wrote before]\n- Thanks\n\n[Text being written]\nThank you for',
+  )
+  for (const answer of ['your help. I', 'for your help.', 'Thank you for your help.']) {
+    expect(request.parse(answer)).toMatchObject({ candidate: { text: 'your help.' } })
+  }
+  const withinWord = ask('Thank you f')
+  expect(withinWord.parse('for your help.')).toMatchObject({ candidate: { text: 'or your help.', joint: 'attach' } })
 })
 
 test.each([

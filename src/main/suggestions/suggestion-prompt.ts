@@ -3,6 +3,7 @@ import { analyzeDocumentContext } from '../../shared/suggestions/facts.ts'
 import { collapseBlanks } from '../../shared/typing/text/characters.ts'
 import { hidePrivateNumbers } from '../../shared/typing/text/private-numbers.ts'
 import { analyzeWritingContext, type WritingContext } from '../../shared/typing/text/writing-context.ts'
+import { SUGGESTION_NO_THINK_PREFIX } from '../language/prompts.ts'
 
 export interface SuggestionPromptInput {
   prefix: string
@@ -22,8 +23,10 @@ export interface SuggestionPromptInput {
 }
 
 interface SuggestionPrompt {
-  /** For models that can be told something beside the text. */
+  /** For models that go on with a text on their own turn. */
   systemPrompt: string
+  /** The same for all others, which answer in a turn of their own. */
+  instruction: { systemPrompt: string; prompt: string }
   about: string
   /** The end of the user's text, for the model to go on with. */
   begun: string
@@ -48,11 +51,15 @@ const SUGGESTION_PROMPTS = {
   ko: {
     system:
       '사용자가 글을 쓰고 있고, 당신의 차례에 그 글의 끝부분이 있습니다. 사용자 본인처럼 바로 뒤를 이어 쓰세요. 쓰던 문장을 끝맺거나 다음 문장 하나를 쓰고 멈추세요. 말투를 유지하고 이름·날짜·숫자를 지어내지 마세요. 최대 {{maxChars}}자.',
+    instruction:
+      '사용자가 글을 쓰고 있고, 그 글의 끝부분이 [지금 쓰는 글]입니다. 사용자 본인처럼 그 바로 뒤에 올 말만 쓰세요. 쓰던 문장의 나머지를 쓰거나 다음 문장 하나를 쓰세요. 이미 쓴 말을 되풀이하거나 설명을 붙이지 마세요. 말투를 유지하고 이름·날짜·숫자를 지어내지 마세요. 최대 {{maxChars}}자.',
     search: '검색어입니다. 키워드 몇 개만 이어 쓰세요.',
   },
   en: {
     system:
       "The user is writing a text, and your turn holds the end of it. Go on right behind it as the user would: finish the sentence, or write the next one, then stop. Keep the text's language and tone, and invent no names, dates or numbers. At most {{maxChars}} characters.",
+    instruction:
+      "The user is writing a text, and [Text being written] is the end of it. Write only what the user would write right behind it: the rest of the sentence, or the next one. Repeat and explain nothing. Keep the text's language and tone, and invent no names, dates or numbers. At most {{maxChars}} characters.",
     search: 'It is a search: add a few keywords only.',
   },
 } as const
@@ -67,11 +74,19 @@ export function buildSuggestionPrompt(input: SuggestionPromptInput): SuggestionP
   const recent = (input.recentWrites ?? []).filter((text) => text.trim()).slice(-RECENT_WRITES)
   const language = writing.language === 'ko' ? 'ko' : 'en'
   const texts = SUGGESTION_PROMPTS[language]
+  const headings = PROMPT_HEADINGS[language]
   const search = looksLikeSearchInput(input, source) ? [texts.search] : []
+  const tell = (rules: string) => [rules.replace('{{maxChars}}', String(maxChars)), ...search].join(' ')
+  const about = hidePrivateNumbers(sectionsOf(input, source, recent, headings))
+  const begun = hidePrivateNumbers(endOf(source, writing))
   return {
-    systemPrompt: [texts.system.replace('{{maxChars}}', String(maxChars)), ...search].join(' '),
-    about: hidePrivateNumbers(sectionsOf(input, source, recent, PROMPT_HEADINGS[language])),
-    begun: hidePrivateNumbers(endOf(source, writing)),
+    systemPrompt: tell(texts.system),
+    instruction: {
+      systemPrompt: `${SUGGESTION_NO_THINK_PREFIX}\n${tell(texts.instruction)}`,
+      prompt: [about, `[${headings.begun}]\n${begun}`].filter(Boolean).join('\n\n'),
+    },
+    about,
+    begun,
     writing,
     wordFinished: /[ \t]$/.test(source),
     allowEmoji: [source, ...recent].some(containsEmoji),
@@ -116,8 +131,7 @@ function sectionsOf(
 }
 
 function shortened(text: string): string {
-  // A code is often sent alone.
-  const flat = hidePrivateNumbers(collapseBlanks(text))
+  const flat = collapseBlanks(text)
   return flat.length > RECENT_WRITE_CHARS ? `…${flat.slice(-RECENT_WRITE_CHARS)}` : flat
 }
 

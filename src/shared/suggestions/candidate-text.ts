@@ -15,6 +15,7 @@ export const PROMPT_HEADINGS = {
     suffix: '커서 뒤의 글',
     hints: '사용자가 전에 쓴 문장',
     avoid: '이미 제안한 문장',
+    begun: '지금 쓰는 글',
   },
   en: {
     app: 'Application',
@@ -24,6 +25,7 @@ export const PROMPT_HEADINGS = {
     suffix: 'Text behind the caret',
     hints: 'Sentences the user wrote before',
     avoid: 'Suggested already',
+    begun: 'Text being written',
   },
 } as const
 
