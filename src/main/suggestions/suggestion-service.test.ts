@@ -222,7 +222,10 @@ test('that the model is being loaded is said where the user waits, not where the
   read('Please send it now')
   expect(suggestions.getState()).toMatchObject({ warmingUp: true, anchor })
   answers = [' to the team.']
-  await pass(5000)
+  await pass(2000)
+  // The field is read again and again meanwhile.
+  read('Please send it now', { typedRecently: false, idleMs: 8800 })
+  await pass(3000)
   expect([suggestions.getState().warmingUp, suggestions.warmModel()]).toEqual([false, 'another'])
   await pass(350)
   expect(shown()).toEqual(['to the team.'])

@@ -69,9 +69,9 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
       this.#board.endWarmUp()
       this.#announceState()
       const { context, at } = this.#latest
-      // Whoever waits for it presses no key.
+      // Whoever waits for it presses no key, however long it takes.
       if (isShowingWarmUp && context)
-        this.handleTypingContext({ ...context, idleMs: context.idleMs + steadyNow() - at })
+        this.handleTypingContext({ ...context, typedRecently: true, idleMs: context.idleMs + steadyNow() - at })
     },
   })
   readonly #source = new SuggestionModel(this.#keeper.warmth)
