@@ -1,13 +1,12 @@
 import { readFile } from 'node:fs/promises'
 import type { RequestInit, Response } from 'undici'
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import { isRecord } from '../../shared/is-record.ts'
 import { isOnThisMachine } from '../../shared/loopback.ts'
-import type { ByteReader } from '../language/byte-lines.ts'
 import { getLocalLLMService } from '../language/local-llm-service.ts'
 import { getOllamaServerUrl } from '../language/local-model-server.ts'
-import { readNdjsonLines } from '../language/ollama-stream.ts'
-import { type HttpClient, patientFetch } from '../system/http-client.ts'
+import { pullOllamaModel } from '../language/ollama-pull.ts'
+import { patientFetch } from '../system/http-client.ts'
 import { getLogger } from '../system/logger.ts'
 import { recognitionFailure } from './recognition-failure.ts'
 import type { PrecisionOcrPort } from './screen-ocr-ports.ts'
@@ -17,15 +16,12 @@ const log = getLogger('OllamaPrecisionOcr')
 const MODEL = 'glm-ocr:latest'
 const MODEL_LIST_TIMEOUT_MS = 10_000
 const GENERATE_TIMEOUT_MS = 120_000
-const DOWNLOAD_TIMEOUT_MS = 900_000
 const MIN_OUTPUT_TOKENS = 256
 const MAX_OUTPUT_TOKENS = 4096
-const MAX_STATUS_LINE_LENGTH = 65_536
 
 interface PrecisionEngineOptions {
   serverUrl?: string
   model?: string
-  fetchFn?: HttpClient
   ensureRunning?: () => Promise<unknown>
   readImage?: (path: string) => Promise<Buffer>
 }
@@ -34,7 +30,6 @@ interface PrecisionEngineOptions {
 export function createOllamaPrecisionOcrEngine({
   serverUrl = getOllamaServerUrl(),
   model = MODEL,
-  fetchFn = patientFetch,
   ensureRunning = () => getLocalLLMService().ensureRunning(),
   readImage = (path) => readFile(path),
 }: PrecisionEngineOptions = {}): PrecisionOcrPort {
@@ -52,7 +47,7 @@ export function createOllamaPrecisionOcrEngine({
       init.body = JSON.stringify(body)
     }
     try {
-      return await fetchFn(`${baseUrl}${path}`, init)
+      return await patientFetch(`${baseUrl}${path}`, init)
     } catch (thrown) {
       const isLate = thrown instanceof Error && thrown.name === 'TimeoutError'
       throw modelFailure(`Local precision OCR request failed: ${causeOf(thrown)}`).because(
@@ -70,11 +65,11 @@ export function createOllamaPrecisionOcrEngine({
 
   async function download(signal: AbortSignal): Promise<void> {
     log.info(`GLM-OCR 모델 다운로드 시작: ${model}`)
-    const response = await request('/api/pull', DOWNLOAD_TIMEOUT_MS, signal, { model, stream: true })
-    if (!response.ok || !response.body) {
-      throw unavailable(`GLM-OCR download failed with HTTP ${response.status}`)
+    try {
+      await pullOllamaModel(`${baseUrl}/api/pull`, model, signal, () => {})
+    } catch (thrown) {
+      throw errorFrom(thrown, ErrorCode.ScreenOcrUnavailable, 'GLM-OCR download failed')
     }
-    if (!(await endsInSuccess(response.body.getReader()))) throw unavailable('GLM-OCR download ended without success')
     log.info('GLM-OCR 모델 다운로드 완료')
   }
 
@@ -105,9 +100,8 @@ export function createOllamaPrecisionOcrEngine({
   return {
     async recognize({ imagePath, signal, maxOutputTokens }) {
       if (!isOnThisMachine(baseUrl)) {
-        throw unavailable('Precision OCR requires a loopback Ollama server so screenshots stay on this PC').because(
-          'screenOcr.errorPrecisionElsewhere',
-        )
+        const message = 'Precision OCR requires a loopback Ollama server so screenshots stay on this PC'
+        throw new VyraError(ErrorCode.ScreenOcrUnavailable, message).because('screenOcr.errorPrecisionElsewhere')
       }
       try {
         await ensureRunning()
@@ -122,23 +116,3 @@ export function createOllamaPrecisionOcrEngine({
 }
 
 const modelFailure = (message: string) => recognitionFailure(message).because('error.modelFailed')
-const unavailable = (message: string) =>
-  new VyraError(ErrorCode.ScreenOcrUnavailable, message).because('error.download')
-
-async function endsInSuccess(reader: ByteReader): Promise<boolean> {
-  let hasSucceeded = false
-  try {
-    for await (const line of readNdjsonLines(reader)) {
-      if (line.length > MAX_STATUS_LINE_LENGTH) {
-        throw modelFailure('GLM-OCR download returned an oversized status line')
-      }
-      const report: unknown = JSON.parse(line)
-      if (!isRecord(report)) continue
-      if (typeof report.error === 'string') throw unavailable(`GLM-OCR download failed: ${report.error}`)
-      if (report.status === 'success') hasSucceeded = true
-    }
-    return hasSucceeded
-  } finally {
-    await reader.cancel().catch(() => {})
-  }
-}
