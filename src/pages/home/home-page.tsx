@@ -8,8 +8,6 @@ import { MeetingStatusBadge } from '../meetings/meeting-facts.tsx'
 import { useAppNavigation } from '../navigation/navigation.tsx'
 import { openModelGuide, openSettings } from '../navigation/window-events.ts'
 import { recordFailure, recordPreview } from '../records/record-text.ts'
-import { SpeechModelDownload } from '../settings/speech-model-download.tsx'
-import { useMissingSpeechModel } from '../settings/use-missing-speech-model.ts'
 import {
   formatClockTime,
   formatDayLabel,
@@ -26,7 +24,7 @@ import { PhysicalButton } from '../ui/physical-button.tsx'
 import { Tooltip } from '../ui/tooltip.tsx'
 import { FileDropZone } from './file-drop-zone.tsx'
 import classes from './home.module.css'
-import { type HomeData, isLocalAiOff, useHomeData } from './use-home-data.ts'
+import { type HomeData, useHomeData } from './use-home-data.ts'
 
 export function HomePage() {
   const { t, locale } = useI18n()
@@ -55,7 +53,6 @@ export function HomePage() {
         </PhysicalButton>
         <CaptionToggle {...data} />
       </div>
-      <MissingSpeechModel />
       <LocalAiOff {...data} />
       <TodaySummary stats={data.stats} />
       <div className={classes.columns}>
@@ -81,34 +78,16 @@ export function HomePage() {
   )
 }
 
-/** Until it is known, the place is kept where it was off the last time: no record moves away under the pointer. */
-function LocalAiOff(data: HomeData) {
+function LocalAiOff({ polishesLocally, llmConnected }: HomeData) {
   const { t } = useI18n()
-  const isOff = isLocalAiOff(data)
-  if (!(isOff ?? data.localAiWasOff)) return null
+  if (!polishesLocally || llmConnected !== false) return null
   return (
-    <div role="status" className={classes.offline} style={{ visibility: isOff ? undefined : 'hidden' }}>
+    <div role="status" className={classes.offline}>
       <IconAlertTriangle size={18} aria-hidden="true" />
       <span>{t('home.status.llmOffline')}</span>
       <PhysicalButton size="sm" onClick={openModelGuide}>
         {t('home.status.openGuide')}
       </PhysicalButton>
-    </div>
-  )
-}
-
-/** Stays as long as it is true: a notice that was closed tells nobody why nothing is understood. */
-function MissingSpeechModel() {
-  const { t } = useI18n()
-  const { engine, needed, lacksEngine } = useMissingSpeechModel()
-  if (!needed && !lacksEngine) return null
-  return (
-    <div role="status" className={classes.offline}>
-      <IconAlertTriangle size={18} aria-hidden="true" />
-      <div>
-        {t(lacksEngine ? 'zared.error.engineMissing' : 'home.status.speechModelMissing')}
-        {needed && <SpeechModelDownload model={needed} engine={engine} />}
-      </div>
     </div>
   )
 }

@@ -1,13 +1,13 @@
 import { Textarea } from '@mantine/core'
 import { IconCircleCheck } from '@tabler/icons-react'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { presentError } from '../../shared/errors/error-presentation.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { DictationHint } from '../keys/dictation-hint.tsx'
 import { PlaceText, placeNamed, useSettingsPlace } from '../navigation/place-text.tsx'
 import { openSettings } from '../navigation/window-events.ts'
 import { SpeechModelDownload } from '../settings/speech-model-download.tsx'
-import { useMissingSpeechModel } from '../settings/use-missing-speech-model.ts'
+import { useBetterSpeechModel } from '../settings/use-better-speech-model.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import classes from './onboarding.module.css'
@@ -15,27 +15,16 @@ import classes from './onboarding.module.css'
 /** The last step: which key it is, and a place to try it at once. */
 export function FirstDictation({ onClose }: { onClose: () => void }) {
   const { t } = useI18n()
-  const field = useRef<HTMLTextAreaElement>(null)
-  const { engine, needed, better, lacksEngine } = useMissingSpeechModel()
-  const lacksModel = needed !== undefined
-  // The button for the download had the focus, without which the first words would go nowhere.
-  useEffect(() => (lacksModel ? () => field.current?.focus() : undefined), [lacksModel])
+  const { engine, better } = useBetterSpeechModel()
   return (
     <div className={classes.done}>
       <h3>
-        {!lacksModel && !lacksEngine && <IconCircleCheck size={22} aria-hidden="true" />}
-        {t(lacksModel ? 'onboarding.done.lacksModel' : 'onboarding.done.title')}
+        <IconCircleCheck size={22} aria-hidden="true" />
+        {t('onboarding.done.title')}
       </h3>
       <MissingMicrophone />
-      {lacksEngine && <div className={classes.box}>{t('zared.error.engineMissing')}</div>}
-      {needed && (
-        <div className={classes.box}>
-          <SpeechModelDownload model={needed} engine={engine} tone="accent" />
-        </div>
-      )}
       <DictationHint onSetShortcut={() => openSettings('general')} />
       <Textarea
-        ref={field}
         data-autofocus
         autoFocus
         autosize
@@ -57,7 +46,7 @@ export function FirstDictation({ onClose }: { onClose: () => void }) {
       </p>
       <div className={classes.footer}>
         <span className={classes.spacer} />
-        <PhysicalButton tone={lacksModel ? 'glass' : 'accent'} onClick={onClose}>
+        <PhysicalButton tone="accent" onClick={onClose}>
           {t('onboarding.done.start')}
         </PhysicalButton>
       </div>

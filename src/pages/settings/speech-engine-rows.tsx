@@ -11,7 +11,7 @@ import { CaptionModelSelect } from './caption-settings.tsx'
 import { SettingNote } from './setting-note.tsx'
 import { RowSelect, SettingRow } from './setting-rows.tsx'
 import { megabytesText, SpeechModelDownload } from './speech-model-download.tsx'
-import { isImprovement } from './use-missing-speech-model.ts'
+import { isImprovement } from './use-better-speech-model.ts'
 import type { UpdateConfig } from './use-settings-data.ts'
 import { type InstalledComponent, useSpeechEngine } from './use-speech-engine.ts'
 

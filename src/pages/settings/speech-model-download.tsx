@@ -3,10 +3,10 @@ import { useRef } from 'react'
 import type { WhisperModelInfo } from '../../shared/speech/types.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
-import { PhysicalButton, type PhysicalButtonProps } from '../ui/physical-button.tsx'
+import { PhysicalButton } from '../ui/physical-button.tsx'
 import { spokenPercent } from '../ui/spoken-percent.ts'
 import { SettingNote } from './setting-note.tsx'
-import { isImprovement } from './use-missing-speech-model.ts'
+import { isImprovement } from './use-better-speech-model.ts'
 import type { useSpeechEngine } from './use-speech-engine.ts'
 
 export const megabytesText = (bytes: number, locale: string) => Math.round(bytes / 1_000_000).toLocaleString(locale)
@@ -14,13 +14,12 @@ export const megabytesText = (bytes: number, locale: string) => Math.round(bytes
 interface SpeechModelDownloadProps {
   model: WhisperModelInfo
   engine: ReturnType<typeof useSpeechEngine>
-  tone?: PhysicalButtonProps['tone']
   /** The one that comes with the program listens meanwhile. */
   hears?: boolean
 }
 
 /** Says that a speech model is missing and fetches it. */
-export function SpeechModelDownload({ model, engine, tone, hears = false }: SpeechModelDownloadProps) {
+export function SpeechModelDownload({ model, engine, hears = false }: SpeechModelDownloadProps) {
   const { t, locale } = useI18n()
   const button = useRef<HTMLButtonElement>(null)
   const { download, downloadError, downloadModel } = engine
@@ -40,7 +39,6 @@ export function SpeechModelDownload({ model, engine, tone, hears = false }: Spee
       <Group gap={8} mt={10}>
         <PhysicalButton
           ref={button}
-          tone={running ? 'glass' : tone}
           busy={running !== null}
           aria-label={running ? t('settings.stt.downloading', { percent: spokenPercent(running.percent) }) : undefined}
           leftSection={running && <Loader size={14} />}

@@ -17,7 +17,6 @@ import { PageBoundary } from './page-boundary.tsx'
 import { DIALOGS, fetchPagesWhenIdle, PAGES, SettingsPage } from './pages.ts'
 import classes from './shell.module.css'
 import { AppSidebar } from './sidebar.tsx'
-import { SpeechModelOffer } from './speech-model-offer.tsx'
 import { TitleBar } from './title-bar.tsx'
 import { VoiceAlert } from './voice-alert.tsx'
 
@@ -102,7 +101,6 @@ export function Shell() {
           <Dialog onClose={() => setDialog(null)} />
         </Suspense>
       )}
-      <SpeechModelOffer isGuideOpen={dialog === 'onboarding'} isHome={route === 'home'} />
       <AccountAlert onOpenSettings={openSettingsTab} />
       <VoiceAlert onOpenSettings={openSettingsTab} />
     </div>

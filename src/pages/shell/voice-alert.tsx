@@ -29,8 +29,6 @@ export function VoiceAlert({ onOpenSettings }: { onOpenSettings: (tab: SettingsT
     () =>
       desktopApi.zared.onError(({ errorCode, reason, severity = 'error' }) => {
         const presentation = presentError({ context: 'zared', code: errorCode, severity })
-        // That one comes with an offer of its own.
-        if (presentation.category === 'sttModelMissing') return
         setAlert({
           text: dictationErrorText({ code: errorCode, reason, severity }, translate.current),
           severity,

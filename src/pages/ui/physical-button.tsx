@@ -4,7 +4,7 @@ import classes from './ui.module.css'
 
 type ButtonTone = 'accent' | 'glass' | 'danger' | 'destructive' | 'success' | 'ghost'
 
-export interface PhysicalButtonProps extends ComponentPropsWithRef<'button'> {
+interface PhysicalButtonProps extends ComponentPropsWithRef<'button'> {
   selected?: boolean
   tone?: ButtonTone
   size?: 'xs' | 'sm' | 'md'
