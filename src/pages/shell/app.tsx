@@ -6,7 +6,6 @@ import { followKeyboardLayout } from '../keys/keyboard-layout.ts'
 import { AppNavigationProvider } from '../navigation/navigation.tsx'
 import { SettingsText } from '../navigation/place-text.tsx'
 import { I18nProvider, type Language, useI18n } from '../texts/i18n.tsx'
-import { keepFocus } from '../ui/kept-focus.ts'
 import { LibraryProvider } from '../ui/library-provider.tsx'
 import { NotifyProvider } from '../ui/notices.tsx'
 import { Shell } from './shell.tsx'
@@ -37,7 +36,6 @@ function SyncedLocale() {
 export function App(first: { theme: unknown; language: Language; linuxFont: string | null }) {
   const themeKey = useWindowTheme(first.theme)
   useSystemAudioCapture()
-  useEffect(() => keepFocus(document), [])
   useEffect(followKeyboardLayout, [])
   return (
     <LibraryProvider themeKey={themeKey} linuxFont={first.linuxFont}>
