@@ -16,7 +16,6 @@ import { ModelRefusal, ModelSlots, type Slot } from './models/model-slots.ts'
 import { tellSpeakersApart } from './speakers/diarization.ts'
 import { isScripted, readScript, scriptedTurns, takeFault } from './steering.ts'
 import { latestLanguage, rememberLanguage } from './whisper/language-choice.ts'
-import { adviseModel } from './whisper/model-advice.ts'
 
 const { values: options } = parseArgs({
   options: { port: { type: 'string', default: '18765' }, 'models-dir': { type: 'string', default: 'models' } },
@@ -75,7 +74,6 @@ const ROUTES: Record<string, (request: Request) => Answer | Promise<Answer>> = {
     models.downloads.cancel()
     return { body: {} }
   },
-  'GET /models/advice': async () => ({ body: isScripted ? {} : { model_id: await adviseModel() } }),
   'GET /uia/focus': async () => {
     const { focus } = readScript()
     return { body: focus ? { available: true, capturedAt: Date.now(), ...focus } : await readFocusedField() }

@@ -1,4 +1,4 @@
-import { execFile, spawn } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { createInterface } from 'node:readline'
@@ -18,17 +18,6 @@ const PROGRAM = join(FOLDER, process.platform === 'win32' ? 'whisper-worker.exe'
 const UNREADABLE = 3
 
 export const isWorkerBuilt = () => existsSync(PROGRAM)
-/** `scripts/build-whisper.mjs` makes it there. */
-export const isWorkerBeingBuilt = () => existsSync(`${FOLDER}.new`)
-
-/** Seconds for a piece of work as Whisper does it, or undefined without our own build. */
-export async function measureProcessor(threads: number): Promise<number | undefined> {
-  const { promise, resolve } = Promise.withResolvers<string>()
-  execFile(PROGRAM, ['measure', String(threads)], { cwd: FOLDER, timeout: 3_000, windowsHide: true }, (_, output) =>
-    resolve(output),
-  )
-  return Number.parseFloat(await promise) || undefined
-}
 
 /** Starts our own build with a model, and puts one question after the other to it. */
 export async function openWorker(

@@ -2,7 +2,6 @@
  * Holds one Whisper model. Reads the model's path and then one job after the other from standard
  * input, and answers each with a line of JSON, as `worker-process.ts` reads it.
  */
-#include <ggml-alloc.h>
 #include <ggml-backend.h>
 #include <whisper.h>
 
@@ -243,38 +242,11 @@ static std::string hear(whisper_context *model, Job &job) {
          ",\"segments\":[" + segments + "]}";
 }
 
-/** Seconds for a product of the kind and size that Whisper's "small" takes its time with: the best of a few. */
-static double measure(int threads) {
-  ggml_backend_t processor = ggml_backend_init_by_type(GGML_BACKEND_DEVICE_TYPE_CPU, nullptr);
-  if (!processor) return NAN;
-  ggml_backend_reg_t library = ggml_backend_dev_backend_reg(ggml_backend_get_device(processor));
-  const auto setThreads =
-      (ggml_backend_set_n_threads_t)ggml_backend_reg_get_proc_address(library, "ggml_backend_set_n_threads");
-  setThreads(processor, threads);
-  ggml_context *context = ggml_init({ggml_graph_overhead() + 8 * ggml_tensor_overhead(), nullptr, true});
-  ggml_tensor *weights = ggml_new_tensor_2d(context, GGML_TYPE_F16, 768, 3072);
-  ggml_tensor *sound = ggml_new_tensor_2d(context, GGML_TYPE_F32, 768, 1000);
-  ggml_cgraph *graph = ggml_new_graph(context);
-  ggml_build_forward_expand(graph, ggml_mul_mat(context, weights, sound));
-  ggml_backend_buffer_clear(ggml_backend_alloc_ctx_tensors(context, processor), 0);
-  int64_t best = INT64_MAX;
-  for (int round = 0; round < 20; round++) {
-    const int64_t start = ggml_time_us();
-    ggml_backend_graph_compute(processor, graph);
-    best = std::min(best, ggml_time_us() - start);
-  }
-  return best / 1e6;
-}
-
-int main(int count, char **values) {
+int main() {
 #ifdef _WIN32
   _setmode(_fileno(stdin), _O_BINARY);
 #endif
   ggml_backend_load_all();
-  if (count == 3 && std::string(values[1]) == "measure") {
-    write(number(measure(atoi(values[2]))));
-    return 0;
-  }
   int32_t pathBytes;
   read(&pathBytes, sizeof pathBytes);
   whisper_context *model = load(readText(pathBytes));

@@ -40,7 +40,6 @@ export class EngineModels {
   /** A load that overtook an unload would lose its model again. */
   #unloading: Promise<void> = Promise.resolve()
   #finalsRunning = 0
-  readonly #waitingForPause: (() => void)[] = []
   /** Tells a load whether the engine that it loaded into still runs. */
   #engineExits = 0
   #isClosed = false
@@ -171,23 +170,10 @@ export class EngineModels {
       return await transcribe()
     } finally {
       if (isFinal) this.#finalsRunning--
-      if (!this.isInUse) for (const resolve of this.#waitingForPause.splice(0)) resolve()
       // A crash or a reload may have set another state meanwhile, which says more.
       if (!this.isInUse && this.#state === 'transcribing') this.#setState('ready')
       this.#armIdleTimer()
     }
-  }
-
-  /** Whether somebody waits for words or for their model. */
-  get isBusy(): boolean {
-    // A load that still waits for the engine may be waiting for whoever asks here.
-    return this.isInUse || (this.#load !== null && this.#supervisor.isHealthy)
-  }
-
-  /** Resolves when what keeps the engine busy has ended; something else may have begun by then. */
-  async pause(): Promise<void> {
-    if (this.isInUse) await new Promise<void>((resolve) => this.#waitingForPause.push(resolve))
-    else await this.#load?.done.catch(() => {})
   }
 
   /** The engine's own end takes the models along. */

@@ -6,9 +6,6 @@ import { type AddressInfo, connect, createServer as connectionServer } from 'nod
 import { join } from 'node:path'
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { ErrorCode } from '../../shared/errors.ts'
-import { getRuntimeFileHolders } from '../runtime/runtime-file-holders.ts'
-import { getRuntimeProvisioner } from '../runtime/runtime-provisioner.ts'
-import { getSidecarCommand } from '../system/paths.ts'
 import { ENGINE_HEADERS, engineFetch } from './engine-key.ts'
 import type { SupervisorOptions } from './sidecar-supervisor.ts'
 import { createTestEngine } from './test-engine.ts'
@@ -141,10 +138,10 @@ test('an engine that keeps crashing is given up, says so, and can be started aga
   service.on('error', ({ error }) => gaveUp((error as { code: number }).code))
   supervisor.on('crashed', ({ delayMs }) => crashes.push(delayMs))
   await service.ensureSidecar()
-  script({ faults: [{ path: '/models/advice', kind: 'crash', stays: true }] })
+  script({ faults: [{ path: '/download/cancel', kind: 'crash', stays: true }] })
   for (const next of ['healthy', 'healthy', 'healthy', 'gave-up'] as const) {
     const reached = once(supervisor, next)
-    await fetch(`${service.sidecarBaseUrl}/models/advice`, { headers: ENGINE_HEADERS }).catch(() => {})
+    await fetch(`${service.sidecarBaseUrl}/download/cancel`, { headers: ENGINE_HEADERS }).catch(() => {})
     await reached
   }
   expect(gaveUp.mock.calls).toEqual([[ErrorCode.STTSidecarCrashed]])
@@ -202,30 +199,6 @@ test('a model that the engine has lost is loaded again for the words that need i
   await expect(service.transcribe(SPEECH, { requireInstalled: true })).rejects.toMatchObject({
     code: ErrorCode.STTModelNotFound,
   })
-})
-
-test('a reinstallation stops the engine and starts it again, but only after a transcription that runs', async () => {
-  await engine.remove()
-  engine = createTestEngine({
-    resolveLaunch: async () => ({ ...getSidecarCommand(), source: 'provisioned' as const }),
-  })
-  const { goOn, hold, installModel, service, supervisor } = engine
-  installModel('tiny')
-  await service.initialize()
-  const replaceFiles = () => getRuntimeFileHolders().releaseUnder(getRuntimeProvisioner().componentDir('sidecar'))
-  let running: unknown
-  await hold('/transcribe', { text: 'hello' }, () => {
-    running = service.transcribe(SPEECH)
-  })
-  const replacing = replaceFiles()
-  goOn()
-  expect(await running).toMatchObject({ text: 'hello' })
-  await vi.waitUntil(() => !supervisor.isHealthy)
-  const waiting = service.transcribe(SPEECH)
-  const resume = await replacing
-  expect([supervisor.state, supervisor.restartCount]).toEqual(['stopped', 0])
-  await resume()
-  expect(await waiting).toMatchObject({ text: 'hello' })
 })
 
 test('words never start a download that nobody sees', async () => {

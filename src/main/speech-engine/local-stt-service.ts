@@ -8,13 +8,10 @@ import type {
   TranscriptionResult,
   WhisperModelInfo,
 } from '../../shared/speech/types.ts'
-import { getRuntimeFileHolders } from '../runtime/runtime-file-holders.ts'
 import { getRuntimeProvisioner } from '../runtime/runtime-provisioner.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
-import { withTimeLimit } from '../system/time-limit.ts'
 import { ENGINE_STATES, EngineModels, engineGone, type LocalSTTState } from './engine-models.ts'
-import { ModelAdvice } from './model-advice.ts'
 import { isSidecarLaunchAvailableOffline } from './sidecar-launch.ts'
 import { SidecarSupervisor } from './sidecar-supervisor.ts'
 import { type EngineOptions, readTranscription, requestTranscription } from './speech-engine-client.ts'
@@ -33,9 +30,6 @@ interface LocalSTTEvents {
   error: [{ error: unknown }]
 }
 
-/** An offer shouldn't keep anybody waiting. */
-const ADVICE_PATIENCE_MS = 8_000
-
 const MOST_CALLED_OFF = 4
 
 const log = getLogger('LocalSTTService')
@@ -45,7 +39,6 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
   readonly #supervisor: SidecarSupervisor
   readonly #downloads: SpeechModelDownloads
   readonly #models: EngineModels
-  readonly #advice: ModelAdvice
   #disposed = false
   /** Words that callers waited for in vain since the last that came. */
   #calledOff = 0
@@ -55,7 +48,6 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     super()
     this.#supervisor = supervisor
     this.on('error', () => {})
-    this.#advice = new ModelAdvice(supervisor)
     this.#downloads = new SpeechModelDownloads(supervisor, (progress) => this.emit('download-progress', progress))
     this.#models = new EngineModels(supervisor, {
       onLoaded: (loaded) => this.emit('model-loaded', loaded),
@@ -64,14 +56,7 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
     const provisioner = getRuntimeProvisioner()
     const relay = (progress: RuntimeProgressEvent) => this.emit('runtime-progress', progress)
     provisioner.on('progress', relay)
-    const unregisterHolder = getRuntimeFileHolders().register(provisioner.componentDir('sidecar'), {
-      name: 'LocalSTTService',
-      release: () => this.#releaseEngineFiles(),
-    })
-    this.#leaveProvisioner = () => {
-      provisioner.off('progress', relay)
-      unregisterHolder()
-    }
+    this.#leaveProvisioner = () => provisioner.off('progress', relay)
   }
 
   get state(): LocalSTTState {
@@ -155,12 +140,6 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
       log.warn(`STT 워밍업 실패: ${causeOf(thrown)}`)
       return false
     }
-  }
-
-  /** The model that is set for dictation, and at the first start one that this machine can carry. */
-  async chosenModel(): Promise<string> {
-    if (!this.#disposed) await withTimeLimit(this.#advice.settle(), ADVICE_PATIENCE_MS, () => undefined)
-    return configGet('sttModelId')
   }
 
   isModelInstalled(modelId: string): boolean {
@@ -312,23 +291,6 @@ export class LocalSTTService extends EventEmitter<LocalSTTEvents> {
       if (!options.partial) log.info(`전사 완료: ${summary}, ${result.language}`)
       else log.debug(`부분 전사: ${summary}`)
       return result
-    }
-  }
-
-  /** Lets the engine's files be replaced, but never under words that are being transcribed. */
-  async #releaseEngineFiles(): Promise<() => Promise<void>> {
-    while (this.#models.isBusy) await this.#models.pause()
-    const modelId = this.#models.isReady ? this.currentModelId : null
-    const holding = this.#supervisor.holdForReplacement()
-    // What is said from now on waits for the engine that comes back.
-    if (!this.#supervisor.isHealthy) this.#models.forgetPrimary()
-    const resume = await holding
-    return async () => {
-      const ran = resume()
-      if (!ran || this.#disposed) return
-      // Not awaited: the start may itself wait for the installation that called this.
-      const restart = modelId ? this.initialize(modelId) : this.#supervisor.ready()
-      restart.catch((thrown) => log.error(`Sidecar 재시작 실패: ${causeOf(thrown)}`))
     }
   }
 }

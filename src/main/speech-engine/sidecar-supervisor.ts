@@ -80,7 +80,6 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
   #childExit: Promise<void> = Promise.resolve()
   /** Until the engine says that it has its port, another user's program may have taken that. */
   #hasPort: Promise<unknown> = Promise.resolve()
-  #source: SidecarLaunch['source'] | null = null
   #port: number
   #startup: Promise<string> | null = null
   #pendingRestart: Promise<string> | null = null
@@ -88,8 +87,6 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
   #healthySince: number | null = null
   #gpu = false
   #hearsWithoutModel: boolean | undefined
-  /** Set while the engine's files are being replaced. */
-  #hold: PromiseWithResolvers<void> | null = null
 
   constructor(options: Partial<SupervisorOptions> = {}) {
     super()
@@ -128,7 +125,6 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
       throw new VyraError(ErrorCode.STTSidecarSpawnFailed, 'Sidecar 감독자가 이미 종료되었습니다')
     }
     if (this.isHealthy) return this.baseUrl
-    if (this.#hold) return this.#hold.promise.then(() => this.ready())
     return this.#pendingRestart ?? this.#startup ?? this.#beginStartup()
   }
 
@@ -177,30 +173,7 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
     if (this.#state === 'disposed') return
     this.#setState('disposed')
     this.#pendingRestart = null
-    this.#hold?.resolve()
     await this.#stopChild()
-  }
-
-  /**
-   * Stops an engine that runs from the downloaded files, so that these can be replaced, and keeps
-   * everybody waiting until the answered function is called. That tells whether the engine ran.
-   */
-  async holdForReplacement(): Promise<() => boolean> {
-    if (this.#state === 'disposed') return () => false
-    const hold = Promise.withResolvers<void>()
-    this.#hold = hold
-    const ran = isAlive(this.#child) && this.#source === 'provisioned'
-    if (ran) {
-      const exited = this.#childExit
-      this.#setState('stopped')
-      await this.#stopChild()
-      await exited
-    }
-    return () => {
-      this.#hold = null
-      hold.resolve()
-      return ran
-    }
   }
 
   #beginStartup(): Promise<string> {
@@ -254,7 +227,6 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
       windowsHide: true,
     })
     this.#child = child
-    this.#source = launch.source
     this.#healthySince = null
     bindToProgram(child)
     pipeSidecarLogs(child)
@@ -324,8 +296,8 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
     this.#child = null
     const healthySince = this.#healthySince
     this.#healthySince = null
-    const expected = this.#state === 'disposed' || this.#hold !== null
-    if (this.#state !== 'disposed') this.#setState(expected ? 'stopped' : 'crashed')
+    const expected = this.#state === 'disposed'
+    if (!expected) this.#setState('crashed')
     this.emit('exit', { code, signal, expected })
     if (!expected) this.#scheduleRestart(healthySince)
   }
@@ -373,7 +345,7 @@ export class SidecarSupervisor extends EventEmitter<SupervisorEvents> {
       log.warn('Sidecar graceful shutdown 실패, SIGKILL 전송')
       endAtOnce(child)
     }
-    if (this.#state === 'disposed') this.#child = null
+    this.#child = null
   }
 
   #throwIfDisposed(): void {

@@ -43,8 +43,8 @@ test('a model download goes on in the engine that takes the place of one that di
   service.on('download-progress', seen)
   const download = service.downloadModel('tiny')
   await vi.waitUntil(() => seen.mock.calls.length > 0)
-  script({ downloadMs: 100, faults: [{ path: '/models/advice', kind: 'crash' }] })
-  await fetch(`${service.sidecarBaseUrl}/models/advice`, { headers: ENGINE_HEADERS }).catch(() => {})
+  script({ downloadMs: 100, faults: [{ path: '/download/cancel', kind: 'crash' }] })
+  await fetch(`${service.sidecarBaseUrl}/download/cancel`, { headers: ENGINE_HEADERS }).catch(() => {})
   await download
   expect([supervisor.restartCount, service.isModelInstalled('tiny')]).toEqual([1, true])
 })

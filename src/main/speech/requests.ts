@@ -39,9 +39,7 @@ export function registerSTTHandlers(): void {
     failure(ErrorCode.STTSidecarCommunicationFailed, 'Failed to get STT status'),
   )
   handle('stt:getModels', () => local.getModels(), failure(ErrorCode.STTModelNotFound, 'Failed to get models'))
-  handle('stt:getActiveModel', () =>
-    manager.getActiveProvider() === 'local' ? local.chosenModel() : configGet('sttModelId'),
-  )
+  handle('stt:getActiveModel', () => configGet('sttModelId'))
   handle('stt:hearsWithoutModel', async () => {
     await local.prepareStandIn()
     return local.hearsWithoutModel
