@@ -56,24 +56,18 @@ test('the cloud’s failure is told when the local engine fails or hangs as well
   vi.useRealTimers()
 })
 
-test('a silent service is waited for once, told of once, and trusted again when it answers, however late', async () => {
+test('a service that has failed is told of once, and gets as long as ever for the next recording', async () => {
   vi.useFakeTimers()
   const told = vi.fn()
   manager.on('service-failing', told)
-  const silence = new DOMException('No answer', 'TimeoutError')
-  const answersAfter = (milliseconds: number, answer: () => unknown) =>
-    cloud.transcribe.mockImplementation(() => pause(milliseconds).then(answer))
-  const hear = async (milliseconds: number) => {
-    const heard = manager.transcribe(PCM)
-    await vi.advanceTimersByTimeAsync(milliseconds)
-    return Promise.race([heard, 'nothing yet'])
-  }
-  answersAfter(30_000, () => Promise.reject(silence))
-  expect([await hear(29_000), await hear(30_000), await hear(5000)]).toEqual(['nothing yet', 'local', 'local'])
+  cloud.transcribe.mockRejectedValue(new DOMException('No answer', 'TimeoutError'))
+  expect([await manager.transcribe(PCM), await manager.transcribe(PCM)]).toEqual(['local', 'local'])
   expect(told.mock.calls).toMatchObject([[{ reason: { key: 'zared.warning.speechService' } }]])
 
-  answersAfter(8000, () => 'late')
-  expect([await hear(5000), await hear(5000), await hear(8000)]).toEqual(['local', 'local', 'late'])
+  cloud.transcribe.mockImplementation(() => pause(25_000).then(() => 'cloud'))
+  const heard = manager.transcribe(PCM)
+  await vi.advanceTimersByTimeAsync(25_000)
+  expect(await heard).toBe('cloud')
   vi.useRealTimers()
 })
 

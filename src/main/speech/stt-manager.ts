@@ -23,9 +23,6 @@ import type { STTDriver } from './drivers/driver.ts'
 /** Dictation's one action queue must not hang on a stalled fallback. */
 const LOCAL_FALLBACK_TIMEOUT_MS = 180_000
 
-/** After it has failed, a service gets only so long: a silent one would keep each dictation waiting for half a minute. */
-const PATIENCE_WITH_FAILING_MS = 4000
-
 /** What passes by itself. For anything else the service says what to do. */
 const TEMPORARY = ['error.timeout', 'error.offline', 'error.serverFailed', 'zared.error.transcription']
 
@@ -94,7 +91,7 @@ export class STTManager extends EventEmitter<ManagerEvents> {
     const configs = storedConfigs()
     const merged = { ...configs[provider], ...config }
     configSet<string>('sttProviderConfigs', { ...configs, [provider]: merged })
-    this.#trustAgain(provider)
+    this.#failing = null
     this.emit('config-changed', { provider, config: merged })
     log.info(`STT provider config updated for: ${provider}`)
   }
@@ -127,18 +124,10 @@ export class STTManager extends EventEmitter<ManagerEvents> {
     const config = this.getProviderConfig(provider)
     const mayFallBack = configGet('sttFallbackToLocal')
     log.info(`Transcribing with cloud STT provider: ${provider} (model: ${config.modelId})`)
-    const answer = driver.transcribe(pcm, options, config)
-    // One that comes too late counts as well.
-    answer.then(
-      () => this.#trustAgain(provider),
-      () => {},
-    )
-    const isTrusted = this.#failing !== provider
     try {
-      if (!mayFallBack || isTrusted) return await answer
-      return await withTimeLimit(answer, PATIENCE_WITH_FAILING_MS, () => {
-        throw new VyraError(ErrorCode.STTTranscriptionTimeout, 'no answer again')
-      })
+      const heard = await driver.transcribe(pcm, options, config)
+      this.#failing = null
+      return heard
     } catch (thrown) {
       const reason = causeOf(thrown)
       log.warn(`Cloud STT (${provider}) failed: ${reason}`)
@@ -147,17 +136,13 @@ export class STTManager extends EventEmitter<ManagerEvents> {
       this.emit('fallback-to-local', { provider, reason })
       try {
         const heard = await this.#transcribeLocally(pcm, options)
-        if (isTrusted) this.#noteFailure(provider, thrown)
+        this.#noteFailure(provider, thrown)
         return heard
       } catch (localFailure) {
         log.error(`Local STT fallback also failed: ${causeOf(localFailure)}`)
-        return answer
+        throw thrown
       }
     }
-  }
-
-  #trustAgain(provider: string): void {
-    if (this.#failing === provider) this.#failing = null
   }
 
   #noteFailure(provider: string, thrown: unknown): void {

@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { type SpeechServices, startSpeechServices } from '../../../../outside/speech-services/server.ts'
 import { ErrorCode } from '../../../shared/errors.ts'
 import type { STTProviderConfig } from '../../../shared/speech/types.ts'
@@ -191,6 +191,16 @@ test.each(drivers)(
     )
   },
 )
+
+test('a test that gets no answer ends after 10 s', async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const driver = new OpenAIDriver()
+  vi.spyOn(driver, 'transcribe').mockReturnValue(new Promise(() => {}))
+  const outcome = driver.testConnection(config(driver))
+  await vi.advanceTimersByTimeAsync(10_000)
+  expect(await outcome).toMatchObject({ success: false, latencyMs: 10_000, reason: { key: 'error.timeout' } })
+})
 
 test('a tone in which nobody speaks passes the test', async () => {
   const driver = new AssemblyAIDriver()

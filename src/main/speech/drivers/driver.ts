@@ -13,6 +13,7 @@ import type { TextKey } from '../../../shared/texts/text-key.ts'
 import { createProbeWav, PCM16_MONO_16K_BYTES_PER_SECOND, WAV_HEADER_BYTES } from '../../audio/wav.ts'
 import { makeForm, patientFetch } from '../../system/http-client.ts'
 import { getLogger } from '../../system/logger.ts'
+import { withTimeLimit } from '../../system/time-limit.ts'
 import { withoutSecrets } from '../../system/without-secrets.ts'
 import { joinToSentences } from './timed-sentences.ts'
 
@@ -230,7 +231,10 @@ export async function tryTranscribing(
     }
   }
   try {
-    await driver.transcribe(createProbeWav(TEST_SOUND_MS).subarray(WAV_HEADER_BYTES), options, config)
+    const sound = createProbeWav(TEST_SOUND_MS).subarray(WAV_HEADER_BYTES)
+    await withTimeLimit(driver.transcribe(sound, options, config), TEST_TIMEOUT_MS, () => {
+      throw new DOMException('No answer in time', 'TimeoutError')
+    })
     return outcome()
   } catch (thrown) {
     // It is a tone, in which nobody speaks.
