@@ -228,14 +228,14 @@ test('one reply at a time, and a failed one leaves the question', async () => {
   expect([service.state, contents()]).toEqual(['idle', ['one']])
 })
 
-test('without a voice the answer stays to be read, and the microphone is closed', async () => {
+test('it listens again also where no voice can read the answer aloud', async () => {
   voice.isAvailable = false
   await service.startSession()
   microphone.hear(SECOND)
   await service.finishListening()
   await turn()
   await turn()
-  expect([service.state, microphone.held, voice.spoken]).toEqual(['idle', 0, []])
+  expect([service.state, microphone.held, voice.spoken]).toEqual(['listening', 1, []])
   expect(contents()).toHaveLength(2)
 })
 

@@ -236,8 +236,6 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
     }
     if (reply.signal.aborted) return
     this.#reply = undefined
-    // Who can't hear the answer needs time to read it, and the next turn would cover it.
-    if (failure === undefined && !this.#deps.voice.isAvailable) return this.stopSession()
     this.#goOn()
     if (failure !== undefined) this.#reportFailure('llm', failure)
   }

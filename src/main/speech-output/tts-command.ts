@@ -1,3 +1,5 @@
+import { POWERSHELL_FROM_INPUT, powershellPath } from '../system/powershell.ts'
+
 /** One child process that speaks one text. */
 export interface TTSCommand {
   command: string
@@ -34,4 +36,29 @@ export function buildEspeakCommand(text: string, speed: number | undefined, lang
     args: ['-v', language, '-s', String(rate), '--stdin'],
     input: text,
   }
+}
+
+/** Nothing of the text can be read as script: all but letters, digits and blanks are numbers. */
+export function buildWindowsSapiCommand(text: string, speed: number | undefined, language: string): TTSCommand {
+  const escaped = text.replaceAll(/[^a-z0-9 ]/gi, (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`)
+  const speak = `$voice.Rate = ${windowsRate(speed)}; $voice.Speak([regex]::Unescape('${escaped}'))`
+  const begin = `Add-Type -AssemblyName System.Speech; $voice = New-Object System.Speech.Synthesis.SpeechSynthesizer`
+  return {
+    command: powershellPath(),
+    args: POWERSHELL_FROM_INPUT,
+    input: `try { ${begin}; try { ${chooseWindowsVoice(language)} } catch { }; ${speak} } catch { exit 1 }\n`,
+  }
+}
+
+/** By itself it reads everything in the user's own voice, which is left only for a language that it doesn't speak. */
+function chooseWindowsVoice(language: string): string {
+  const culture = language === 'zh' ? 'zh-CN' : language.replaceAll(/[^a-z-]/gi, '')
+  const installed = '$voice.GetInstalledVoices() | Where-Object { $_.Enabled } | ForEach-Object { $_.VoiceInfo }'
+  const speaksIt = `Where-Object { $_.Culture.Name -like '${culture}*' } | Select-Object -First 1`
+  return `$fit = @($voice.Voice) + @(${installed}) | ${speaksIt}; if ($fit) { $voice.SelectVoice($fit.Name) }`
+}
+
+function windowsRate(speed: number | undefined): number {
+  if (!speed || !Number.isFinite(speed)) return 0
+  return Math.min(10, Math.max(-10, Math.round((speed - 1) * 5))) || 0
 }

@@ -1,10 +1,14 @@
 import type { ChildProcess } from 'node:child_process'
 import { EventEmitter } from 'node:events'
-import { PassThrough } from 'node:stream'
 import { expect, test, vi } from 'vitest'
-import { buildEspeakCommand, buildMacSayCommand, findMacVoice, type TTSCommand } from './tts-command.ts'
+import {
+  buildEspeakCommand,
+  buildMacSayCommand,
+  buildWindowsSapiCommand,
+  findMacVoice,
+  type TTSCommand,
+} from './tts-command.ts'
 import { TTSPlaybackService } from './tts-playback-service.ts'
-import { Win32Voice } from './win32-voice.ts'
 
 test.each([
   [0.5, '90'],
@@ -32,34 +36,28 @@ Yuna                ko_KR    # 안녕하세요. 제 이름은 유나입니다.
   expect(findMacVoice(list, language)).toBe(voice)
 })
 
-test('on Windows one process reads all texts, none as script, and a blocked one says why', async () => {
-  const commands: string[] = []
-  let answer = 'spoken'
-  const start = vi.fn(() => {
-    const stdout = new PassThrough()
-    const stdin = new PassThrough().on('data', (command) => {
-      if (!String(command).startsWith('try')) return
-      commands.push(String(command))
-      stdout.write(`${answer}\n`)
-    })
-    return Object.assign(new EventEmitter(), { stdin, stdout, kill: vi.fn() })
-  })
-  const voice = new Win32Voice(start as never)
+test('on Windows a text is no script', () => {
   const text = `'); Remove-Item x; "한글 $(evil)`
-  await voice.speak(text, 1.5, 'ko')
-  await voice.speak(text, 4, "en' }")
-  expect(start).toHaveBeenCalledOnce()
-  expect(commands.map((command) => /Rate = (\d+);/.exec(command)?.[1])).toEqual(['3', '10'])
-  expect(commands.map((command) => /-like '(.*?)\*'/.exec(command)?.[1])).toEqual(['ko', 'en'])
-  const [, escaped = ''] = /Unescape\('([\w \\]*)'\)/.exec(commands[0] ?? '') ?? []
+  const [first, second] = [
+    buildWindowsSapiCommand(text, 1.5, 'ko').input,
+    buildWindowsSapiCommand(text, 4, "en' }").input,
+  ]
+  expect([first, second].map((script) => /Rate = (\d+);/.exec(script)?.[1])).toEqual(['3', '10'])
+  expect([first, second].map((script) => /-like '(.*?)\*'/.exec(script)?.[1])).toEqual(['ko', 'en'])
+  const [, escaped = ''] = /Unescape\('([\w \\]*)'\)/.exec(first) ?? []
   expect(JSON.parse(`"${escaped}"`)).toBe(text)
-  // Something may have ended it since.
-  start.mock.results[0]?.value.emit('close')
+})
+
+test('on Windows an answer is read as a whole, and a blocked voice says why', async () => {
+  const { children, service, spoken } = voice('win32')
+  const failed = vi.fn()
+  service.on('failed', failed)
+  const speaking = service.speakSentences(['One.', ' ', 'Two.'])
   await turn()
-  await voice.speak(text, 1, 'ko')
-  expect(start).toHaveBeenCalledTimes(2)
-  answer = 'failed: MethodInvocationNotSupportedInConstrainedLanguage'
-  await expect(voice.speak(text, 1, 'ko')).rejects.toMatchObject({ reason: { key: 'error.powershell' } })
+  children[0]?.emit('close', 1)
+  await speaking
+  expect(spoken).toHaveLength(1)
+  expect(failed.mock.calls).toMatchObject([[{ reason: { key: 'error.powershell' } }]])
 })
 
 test('on Linux the text is read in the language of the program, and nobody else can list it', () => {
@@ -67,7 +65,7 @@ test('on Linux the text is read in the language of the program, and nobody else 
   expect([args, input]).toEqual([['-v', 'ko', '-s', '350', '--stdin'], '-x'])
 })
 
-function voice() {
+function voice(platform: NodeJS.Platform = 'linux') {
   const spoken: string[] = []
   const children: (EventEmitter & { kill: () => void })[] = []
   const start = (command: TTSCommand) => {
@@ -76,7 +74,7 @@ function voice() {
     children.push(child)
     return child as unknown as ChildProcess
   }
-  return { spoken, children, service: new TTSPlaybackService('linux', start) }
+  return { spoken, children, service: new TTSPlaybackService(platform, start) }
 }
 const turn = () => new Promise((resolve) => setImmediate(resolve))
 

@@ -11,8 +11,13 @@ import { isOnSearchPath } from '../system/paths.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { showResultPopup } from '../windows/result-popup.ts'
-import { buildEspeakCommand, buildMacSayCommand, findMacVoice, type TTSCommand } from './tts-command.ts'
-import { Win32Voice } from './win32-voice.ts'
+import {
+  buildEspeakCommand,
+  buildMacSayCommand,
+  buildWindowsSapiCommand,
+  findMacVoice,
+  type TTSCommand,
+} from './tts-command.ts'
 
 const log = getLogger('TTSPlaybackService')
 
@@ -31,13 +36,12 @@ interface Passage {
 
 type StartProcess = (command: TTSCommand) => ChildProcess
 
-const startProcess: StartProcess = ({ command, args }) => spawn(command, args)
+const startProcess: StartProcess = ({ command, args }) => spawn(command, args, { windowsHide: true })
 
 /** Reads texts aloud, one after another, with the operating system's own voice. */
 export class TTSPlaybackService extends EventEmitter<TTSEvents> {
   readonly #platform: NodeJS.Platform
   readonly #start: StartProcess
-  readonly #windowsVoice = new Win32Voice()
   #speaking = false
   #queue: Passage[] = []
   #current: ChildProcess | null = null
@@ -83,8 +87,9 @@ export class TTSPlaybackService extends EventEmitter<TTSEvents> {
 
   async speakSentences(sentences: readonly string[]): Promise<void> {
     const language = knownLanguageOf(sentences.join(' ')) ?? configGet('language')
-    const texts = sentences.map((sentence) => sentence.trim()).filter(Boolean)
-    this.#queue.push(...texts.map((text) => ({ text, language })))
+    // Windows takes a second to start its voice, which would be heard between any two sentences.
+    const texts = this.#platform === 'win32' ? [sentences.join(' ')] : sentences
+    this.#queue.push(...texts.map((text) => ({ text: text.trim(), language })).filter(({ text }) => text))
     await this.#drain()
   }
 
@@ -93,7 +98,6 @@ export class TTSPlaybackService extends EventEmitter<TTSEvents> {
     this.#queue = []
     this.#current?.kill()
     this.#current = null
-    this.#windowsVoice.stop()
     this.#speaking = false
     this.emit('stopped')
   }
@@ -126,21 +130,26 @@ export class TTSPlaybackService extends EventEmitter<TTSEvents> {
     }
   }
 
-  async #speakOne({ text, language }: Passage): Promise<void> {
-    if (this.#platform === 'win32') return this.#windowsVoice.speak(text, configGet('ttsSpeed'), language)
-    const generation = this.#generation
-    const voice = this.#platform === 'darwin' ? await macVoiceFor(language) : undefined
-    if (generation !== this.#generation) return
+  #commandFor(text: string, language: string, macVoice: string | undefined): TTSCommand {
     const speed = configGet('ttsSpeed')
-    const command =
-      this.#platform === 'darwin' ? buildMacSayCommand(text, speed, voice) : buildEspeakCommand(text, speed, language)
+    if (this.#platform === 'win32') return buildWindowsSapiCommand(text, speed, language)
+    if (this.#platform === 'darwin') return buildMacSayCommand(text, speed, macVoice)
+    return buildEspeakCommand(text, speed, language)
+  }
+
+  async #speakOne({ text, language }: Passage): Promise<void> {
+    const generation = this.#generation
+    const macVoice = this.#platform === 'darwin' ? await macVoiceFor(language) : undefined
+    if (generation !== this.#generation) return
+    const command = this.#commandFor(text, language, macVoice)
     const child = this.#start(command)
     this.#current = child
     await new Promise<void>((resolve, reject) => {
       const end = (failure?: string) => {
         if (this.#current === child) this.#current = null
-        if (failure && generation === this.#generation) reject(new VyraError(ErrorCode.ConversationTTSFailed, failure))
-        else resolve()
+        if (!failure || generation !== this.#generation) return resolve()
+        const error = new VyraError(ErrorCode.ConversationTTSFailed, failure)
+        reject(this.#platform === 'win32' ? error.because('error.powershell') : error)
       }
       child.once('error', (error) => end(`TTS error: ${error.message}`))
       child.once('close', (code) => end(code === 0 ? undefined : `TTS exited with code ${code}`))
