@@ -1,29 +1,34 @@
 import type { LlmModelInfo } from '../../shared/language/types.ts'
-import { writesText } from '../../shared/language/writing-models.ts'
+import { isSameModelFamily, writesText } from '../../shared/language/writing-models.ts'
 import { CONFIG_DEFAULTS } from '../../shared/settings/config.ts'
 import { configGet } from '../settings/config-service.ts'
-import { setAndTell } from '../settings/set-and-tell.ts'
 
 /** It would get the user's words, which are to stay on this machine. */
 const IS_ELSEWHERE = /[:-]cloud$/
+const WRITES_CODE = /code/i
 /** Ours has 9.6 GB. Every dictation would wait for a larger one. */
 const LARGEST_BYTES = 10e9
 
-/** Whoever has the model server already mostly has another model than the one that we would download. */
-export function settleForInstalledModel(installed: readonly LlmModelInfo[]): void {
-  // An online server gets the same setting.
-  if (configGet('llmBackend') !== 'local') return
-  const model = installedInstead(configGet('llmModelId') || CONFIG_DEFAULTS.llmModelId, installed)
-  if (model) setAndTell('llmModelId', model)
+type Installed = readonly Pick<LlmModelInfo, 'name' | 'sizeBytes'>[]
+
+let installed: Installed = []
+
+export function noteInstalledModels(models: Installed): void {
+  installed = models
 }
 
-/** Nothing where the user has chosen a model, or has ours. The server names the newest first. */
-export function installedInstead(
-  chosen: string,
-  installed: readonly Pick<LlmModelInfo, 'name' | 'sizeBytes'>[],
-): string | undefined {
-  if (chosen !== CONFIG_DEFAULTS.llmModelId || installed.some(({ name }) => name === chosen)) return undefined
-  const suits = ({ name, sizeBytes }: Pick<LlmModelInfo, 'name' | 'sizeBytes'>) =>
-    sizeBytes <= LARGEST_BYTES && writesText(name) && !IS_ELSEWHERE.test(name)
-  return installed.find(suits)?.name
+/** The local server's model that does the work. Whoever had the server already mostly has another one than ours. */
+export function getLocalModelId(): string {
+  const chosen = configGet('llmModelId') || CONFIG_DEFAULTS.llmModelId
+  return chosen === CONFIG_DEFAULTS.llmModelId ? installedInstead(chosen, installed) : chosen
+}
+
+/** Itself where nothing suits. The server names the newest first. */
+export function installedInstead(missing: string, models: Installed): string {
+  if (models.some(({ name }) => name === missing)) return missing
+  const suiting = models.filter(
+    ({ name, sizeBytes }) =>
+      sizeBytes <= LARGEST_BYTES && writesText(name) && !WRITES_CODE.test(name) && !IS_ELSEWHERE.test(name),
+  )
+  return (suiting.find(({ name }) => isSameModelFamily(name, missing)) ?? suiting[0])?.name ?? missing
 }

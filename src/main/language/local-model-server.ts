@@ -13,7 +13,7 @@ import { SERVICE_ADDRESSES } from '../../shared/settings/service-addresses.ts'
 import { configGet } from '../settings/config-service.ts'
 import { patientFetch } from '../system/http-client.ts'
 import { getLogger } from '../system/logger.ts'
-import { settleForInstalledModel } from './installed-model.ts'
+import { getLocalModelId, noteInstalledModels } from './installed-model.ts'
 import { ModelCalls } from './model-calls.ts'
 import { findOllamaProgram, startOllamaProgram } from './ollama-program.ts'
 import { pullOllamaModel } from './ollama-pull.ts'
@@ -46,10 +46,6 @@ export function getOllamaServerUrl(): string {
 
 export function ollamaEndpoint(path: string): string {
   return `${getOllamaServerUrl().replace(/\/+$/, '')}/api/${path}`
-}
-
-export function getLocalModelId(): string {
-  return configGet('llmModelId') || CONFIG_DEFAULTS.llmModelId
 }
 
 /** The local model server as a whole: whether it is there, its models and its downloads. */
@@ -129,7 +125,8 @@ export class LocalModelServer extends EventEmitter<LocalLLMEvents> {
   async checkConnection(): Promise<LlmConnectionCheck> {
     await this.checkAvailability()
     const models = this.#available ? await this.getModels() : []
-    settleForInstalledModel(models)
+    // A busy server may have told none.
+    if (models.length > 0) noteInstalledModels(models)
     return { available: this.#available, version: this.#serverVersion, models }
   }
 

@@ -1,6 +1,5 @@
-import { BrowserWindow } from 'electron'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { request as ask, messagesTo } from '../../../desktop-stand-in/steering.ts'
+import { request as ask } from '../../../desktop-stand-in/steering.ts'
 import { type ModelServer, startModelServer } from '../../../outside/model-server/server.ts'
 import { ErrorCode } from '../../shared/errors.ts'
 import { configGet, configSet, initInMemoryConfig } from '../settings/config-service.ts'
@@ -47,16 +46,12 @@ test('signs in only when the server hands out a token', async () => {
   })
 })
 
-test('the windows hear which model does the work of the one that is missing', async () => {
+test('another installed model does the work of the default one that is missing, and the setting stays', async () => {
   const other = await startModelServer(0, ['llama3.2:3b'])
-  configSet('llmBackend', 'local')
   configSet('ollamaServerUrl', other.url)
-  const window = new BrowserWindow()
   await ask('llm:checkConnection')
-  expect(messagesTo(window)).toContainEqual({
-    channel: 'config:changed',
-    values: [{ key: 'llmModelId', value: 'llama3.2:3b', previousValue: 'gemma4:e4b' }],
-  })
+  expect(await ask('llm:getStatus')).toMatchObject({ data: { activeModel: 'llama3.2:3b' } })
+  expect(configGet('llmModelId')).toBe('gemma4:e4b')
   configSet('ollamaServerUrl', server.url)
   await other.close()
 })

@@ -5,6 +5,7 @@ import {
   type SuggestionPolicyConfig,
 } from '../../shared/suggestions/policy.ts'
 import type { SuggestionConfigPatch } from '../../shared/typing/suggestion-state.ts'
+import { getLocalModelId } from '../language/installed-model.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { areSuggestionsEnabled, isCorrectionOn, mayModelCorrect } from '../typing/observation-mode.ts'
 
@@ -38,7 +39,7 @@ export function readPolicyConfig(): SuggestionPolicyConfig {
 }
 
 export function resolveSuggestionModel(): string | null {
-  return configGet('suggestionModelId') || configGet('llmModelId') || null
+  return configGet('suggestionModelId') || (configGet('llmModelId') ? getLocalModelId() : null)
 }
 
 export function readRequestTimeout(): number {

@@ -1,4 +1,5 @@
 import type { LlmModelInfo } from '../../shared/language/types.ts'
+import { isSameModelFamily } from '../../shared/language/writing-models.ts'
 import type { TextKey } from '../../shared/texts/text-key.ts'
 
 interface RecommendedModel {
@@ -16,12 +17,6 @@ export const RECOMMENDED_MODELS: readonly RecommendedModel[] = [
   { id: 'qwen2.5:3b', name: 'Qwen 2.5 (3B)', gigabytes: 1.9, description: 'ollamaGuide.model.qwen25' },
   { id: 'phi4', name: 'Phi 4', gigabytes: 9.1, description: 'ollamaGuide.model.phi4' },
 ]
-
-const familyOf = (modelName: string) => modelName.split(':')[0]
-
-export function isSameModelFamily(one: string, other: string): boolean {
-  return familyOf(one) === familyOf(other)
-}
 
 /** A model that is named without a tag is its "latest". */
 export function isInstalled(modelName: string, installed: readonly Pick<LlmModelInfo, 'name'>[]): boolean {

@@ -5,3 +5,9 @@ const WRITES_NOTHING = /embed|minilm|\bbge\b|\be5\b/i
 export function writesText(model: string): boolean {
   return !WRITES_NOTHING.test(model)
 }
+
+const familyOf = (modelName: string) => modelName.split(':')[0]
+
+export function isSameModelFamily(one: string, other: string): boolean {
+  return familyOf(one) === familyOf(other)
+}
