@@ -10,8 +10,9 @@ export const GFM = { singleTilde: false } as const
 const BESIDE_BOLD = ')]"\'%.,:;!?…“”‘’「」『』《》〈〉【】（）。、，：；！？％'
 
 export const MARKDOWN_READING = {
-  // "[12:34]: Agreed" would be the address of each "[12:34]", and shown nowhere.
-  disable: { null: ['definition'] },
+  // "[12:34]: Agreed" would be the address of each "[12:34]", and shown nowhere. A line is no heading because a rule
+  // follows it, and indented text no code.
+  disable: { null: ['definition', 'setextUnderline', 'codeIndented'] },
   attentionMarkers: { null: Array.from(BESIDE_BOLD, (character) => character.charCodeAt(0)) },
 }
 
@@ -37,6 +38,7 @@ export function readAsMeant(document: Nodes, markdown: { toString(): string }): 
   readStars(document, String(markdown))
   readWrittenBreaks(document)
   endAddresses(document)
+  widenTables(document)
 }
 
 const WORD = '[\\p{Script=Latin}\\p{N}]'
@@ -129,4 +131,13 @@ function endAddresses(node: Nodes): void {
     child.url = child.url.slice(0, -word.length)
     children.splice(children.indexOf(child) + 1, 0, { type: 'text', value: word })
   }
+}
+
+/** A row may have more cells than the table's head. */
+function widenTables(node: Nodes): void {
+  if (node.type === 'table') {
+    const width = Math.max(...node.children.map(({ children }) => children.length))
+    node.align = Array.from({ length: width }, (_, column) => node.align?.[column] ?? null)
+  }
+  if ('children' in node) node.children.forEach(widenTables)
 }

@@ -18,8 +18,9 @@ test.each([
   ['1. c\n1. d', '<ol start="1">\n<li>c</li>\n<li>d</li>\n</ol>'],
   [
     '| a | b |\n|---|:--:|\n| x\\|y | 2 |\n| 3 | 4 | 5 |\n| 6 |',
-    '<table><thead><tr><th>a</th><th>b</th></tr></thead><tbody><tr><td>x|y</td><td>2</td></tr><tr><td>3</td><td>4</td></tr><tr><td>6</td><td></td></tr></tbody></table>',
+    '<table><thead><tr><th>a</th><th>b</th><th></th></tr></thead><tbody><tr><td>x|y</td><td>2</td><td></td></tr><tr><td>3</td><td>4</td><td>5</td></tr><tr><td>6</td><td></td><td></td></tr></tbody></table>',
   ],
+  ['Agreed\n---\n    - a', '<p>Agreed</p>\n<hr>\n<ul>\n<li>a</li>\n</ul>'],
   ['one<br/>two <b>', '<p>one<br>two &lt;b&gt;</p>'],
   ['![plan](https://elsewhere.example/x)', '<p><a href="https://elsewhere.example/x">plan</a></p>'],
   ['[x](javascript:alert(1))', '<p>x</p>'],

@@ -56,10 +56,9 @@ export function textRunsOf(nodes: readonly PhrasingContent[], look: Omit<TextRun
   })
 }
 
-/** The text of each row's cells. All rows are as wide as the first, as on the pages, whatever a model wrote. */
-export function cellsOf({ children: rows }: Table): PhrasingContent[][][] {
-  const columns = rows[0]?.children ?? []
-  return rows.map(({ children }) => columns.map((_, column) => children[column]?.children ?? []))
+/** The text of each row's cells. All rows are as wide as the widest. */
+export function cellsOf({ align, children: rows }: Table): PhrasingContent[][][] {
+  return rows.map(({ children }) => (align ?? []).map((_, column) => children[column]?.children ?? []))
 }
 
 /** What stands before the text of a to-do. */
