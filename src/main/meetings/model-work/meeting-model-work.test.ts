@@ -16,7 +16,7 @@ import { generateDocument } from './meeting-documents.ts'
 import { diarizeSession, markSpeakersByVoice } from './speaker-diarization.ts'
 import { findSpeakerTurns } from './speaker-turns.ts'
 import { condenseTranscript } from './transcript-condenser.ts'
-import { selectTranscriptExcerpts } from './transcript-excerpts.ts'
+import { bigrams, selectTranscriptExcerpts } from './transcript-excerpts.ts'
 import { polishTranscript } from './transcript-polish.ts'
 
 vi.mock('./speaker-turns.ts')
@@ -229,6 +229,10 @@ test('condensing ends with a text that fits, or that can lose nothing more', asy
   await expect(condenseTranscript(model, lines(100), 4000)).rejects.toThrow('answered nothing')
 })
 
+test('words that differ in their ending share their other pairs of letters', () => {
+  expect([...bigrams('예산은 a Übung!')]).toEqual(['예산', '산은', 'a', 'üb', 'bu', 'un', 'ng'])
+})
+
 test('excerpts are the pieces about the question, in their order and within the budget', () => {
   const pieces = [
     '인사 '.repeat(30),
@@ -243,5 +247,5 @@ test('excerpts are the pieces about the question, in their order and within the 
 
   const talk = 'And when does the rest of the new tiles arrive in there, is it then or later?'
   const long = [...Array(20).fill(talk), 'Ravi gets our old printer on Friday.', talk].join('\n')
-  expect(selectTranscriptExcerpts(long, 'When does the printer arrive there?', 90, 90).text).toContain('Ravi')
+  expect(selectTranscriptExcerpts(long, 'When do the printers arrive there?', 90, 90).text).toContain('Ravi')
 })

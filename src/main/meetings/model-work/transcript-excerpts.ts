@@ -1,4 +1,3 @@
-import { searchWords } from '../../../shared/knowledge/search-words.ts'
 import { chunkTranscriptByLines } from '../../../shared/meetings/text-chunking.ts'
 
 const MEETING_EXCERPT_CHUNK_CHARS = 1200
@@ -12,9 +11,20 @@ export interface TranscriptExcerpts {
   totalChunks: number
 }
 
+/** A text's neighbouring letters, by which words are found in all their forms and in any language. */
+export function bigrams(text: string): Set<string> {
+  const words = text.toLowerCase().match(/[\p{L}\p{M}\p{N}]+/gu) ?? []
+  return new Set(
+    words.flatMap((word) => {
+      const letters = [...word]
+      return letters.length === 1 ? letters : letters.slice(1).map((letter, index) => `${letters[index]}${letter}`)
+    }),
+  )
+}
+
 /**
  * The pieces that have most in common with the question, in the order in which they were said. What few pieces have
- * tells more: in a long meeting nearly all have "when" and "the".
+ * tells more: in a long meeting nearly all have what "when" and "the" are made of.
  */
 export function selectTranscriptExcerpts(
   transcript: string,
@@ -27,12 +37,11 @@ export function selectTranscriptExcerpts(
     const chunks = whole ? 1 : 0
     return { text: whole, complete: true, includedChunks: chunks, totalChunks: chunks }
   }
-  const asked = new Set(searchWords(question))
   const pieces = chunkTranscriptByLines(whole, Math.max(1, Math.min(chunkChars, budget))).map((text, index) => {
-    return { text, index, words: new Set(searchWords(text)), score: 0 }
+    return { text, index, pairs: bigrams(text), score: 0 }
   })
-  for (const word of asked) {
-    const having = pieces.filter(({ words }) => words.has(word))
+  for (const pair of bigrams(question)) {
+    const having = pieces.filter(({ pairs }) => pairs.has(pair))
     for (const piece of having) piece.score += Math.log((pieces.length + 1) / having.length)
   }
   let length = 0
