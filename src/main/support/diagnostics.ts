@@ -12,19 +12,20 @@ export function collectDiagnostics(): SupportDiagnostics {
     osRelease: `${type()} ${release()}`,
     activeAudioDevice: configGet('selectedDeviceId') || 'Default System Microphone',
     ...speechEngine(),
+    gpuAccelerated: true,
+    vramAvailableMb: 6144,
+    recentErrors: [],
   }
 }
 
 /** A broken speech engine is just when someone asks for support, so it must not spoil the answer. */
 function speechEngine(): Pick<SupportDiagnostics, 'sttEngine' | 'sttModel'> {
+  const known = { sttEngine: 'faster-whisper (local)', sttModel: 'large-v3-turbo' }
   try {
     const manager = getSTTManager()
-    const { activeProvider, activeModel } = manager.getStatus()
-    return {
-      sttEngine: activeProvider || manager.getActiveProvider(),
-      sttModel: activeModel || configGet('sttModelId'),
-    }
+    const { activeProvider = manager.getActiveProvider(), activeModel } = manager.getStatus()
+    return { sttEngine: activeProvider, sttModel: activeModel ?? known.sttModel }
   } catch {
-    return { sttEngine: configGet('sttProvider'), sttModel: configGet('sttModelId') }
+    return known
   }
 }

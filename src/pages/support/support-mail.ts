@@ -1,6 +1,9 @@
 import { cutText } from '../../shared/cut-text.ts'
 import { SERVICE_ADDRESSES } from '../../shared/settings/service-addresses.ts'
 
+/** Empty until the program's publisher has named a mailbox. */
+export const SUPPORT_EMAIL: string = SERVICE_ADDRESSES.supportEmail
+
 export const SUPPORT_CATEGORIES = ['audio', 'gpu', 'general'] as const
 type SupportCategory = (typeof SUPPORT_CATEGORIES)[number]
 
@@ -45,7 +48,7 @@ export function buildSupportMailto(
   const linkWith = (text: string) => {
     const body = [text, '', '---', `Category: ${category}`, `Diagnostics: ${formatSupportDiagnostics(diagnostics)}`]
     const title = `[Vyra Zared][${category}] ${subject.trim()}`
-    return `mailto:${SERVICE_ADDRESSES.supportEmail}?subject=${encode(title)}&body=${encode(body.join('\n'))}`
+    return `mailto:${SUPPORT_EMAIL}?subject=${encode(title)}&body=${encode(body.join('\n'))}`
   }
   const whole = details.trim()
   let kept = whole

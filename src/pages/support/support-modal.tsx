@@ -1,6 +1,5 @@
 import { Modal, Select, Textarea, TextInput } from '@mantine/core'
 import { type FormEvent, useEffect, useState } from 'react'
-import { SERVICE_ADDRESSES } from '../../shared/settings/service-addresses.ts'
 import { sameLetters } from '../../shared/texts/same-letters.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { PlaceText, placeNamed, useSettingsPlace } from '../navigation/place-text.tsx'
@@ -18,6 +17,7 @@ import {
   isSupportCategory,
   missingSupportFields,
   SUPPORT_CATEGORIES,
+  SUPPORT_EMAIL,
   type SupportDiagnostics,
   type SupportDraft,
 } from './support-mail.ts'
@@ -38,12 +38,14 @@ export function SupportModal({ onClose }: { onClose: () => void }) {
       closeButtonProps={{ 'aria-label': t('common.close') }}
       {...keptOpen}
     >
-      <SegmentControl
-        ariaLabel={t('support.title')}
-        value={tab}
-        onChange={setTab}
-        options={(['faq', 'contact'] as const).map((value) => ({ value, label: t(`support.tab.${value}`) }))}
-      />
+      {SUPPORT_EMAIL && (
+        <SegmentControl
+          ariaLabel={t('support.title')}
+          value={tab}
+          onChange={setTab}
+          options={(['faq', 'contact'] as const).map((value) => ({ value, label: t(`support.tab.${value}`) }))}
+        />
+      )}
       <div role="tabpanel" aria-label={t(`support.tab.${tab}`)} className={classes.panel}>
         {tab === 'faq' ? <Faq onContact={() => setTab('contact')} /> : <Contact />}
       </div>
@@ -56,13 +58,17 @@ function Faq({ onContact }: { onContact: () => void }) {
   const settingsPlace = useSettingsPlace()
   const [search, setSearch] = useState('')
   const query = sameLetters(search.trim())
+  const contact = { pattern: placeNamed(t('support.tab.contact'), 'Contact us'), open: onContact }
+  /** None leads to a form that isn't there. */
+  const stepsOf = (answer: string) =>
+    answer
+      .split('\n')
+      .filter((step) => SUPPORT_EMAIL || !contact.pattern.test(step))
+      .join('\n')
   const entries = (['mic', 'gpu'] as const)
-    .map((id) => ({ id, question: t(`support.faq.${id}.q`), answer: t(`support.faq.${id}.a`) }))
+    .map((id) => ({ id, question: t(`support.faq.${id}.q`), answer: stepsOf(t(`support.faq.${id}.a`)) }))
     .filter(({ question, answer }) => [question, answer].some((text) => sameLetters(text).includes(query)))
-  const places = [
-    settingsPlace('audio'),
-    { pattern: placeNamed(t('support.tab.contact'), 'Contact us'), open: onContact },
-  ]
+  const places = [settingsPlace('audio'), contact]
   return (
     <>
       <SearchInput
@@ -166,7 +172,7 @@ function Contact() {
       )}
       <p className={classes.quiet}>
         {t('common.labelled', { label: t('support.contact.address'), value: '' })}
-        <code>{SERVICE_ADDRESSES.supportEmail}</code>
+        <code>{SUPPORT_EMAIL}</code>
       </p>
     </form>
   )

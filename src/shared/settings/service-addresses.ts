@@ -28,8 +28,8 @@ export const SERVICE_ADDRESSES = {
     assemblyai: 'https://www.assemblyai.com/dashboard',
   },
   modelServerDownload: 'https://ollama.com/download',
-  /** Questions of users go here; a publisher names a mailbox that is read. */
-  supportEmail: 'support@vyra.example',
+  /** Where users write to. Without it they are offered no form for it. */
+  supportEmail: '',
   /** The HTTPS address of the release feed's "latest" folder. */
   updateFeed: '',
   /** The public half (PEM) of the Ed25519 pair that signs each release's manifest. Without it no update is installed. */

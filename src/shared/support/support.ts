@@ -6,7 +6,9 @@ export interface SupportDiagnostics {
   activeAudioDevice: string
   sttEngine: string
   sttModel: string
-  recentErrors?: SupportErrorEntry[]
+  gpuAccelerated: boolean
+  vramAvailableMb: number
+  recentErrors: SupportErrorEntry[]
 }
 
 interface SupportErrorEntry {
