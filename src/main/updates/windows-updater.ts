@@ -1,7 +1,6 @@
 import { createHash } from 'node:crypto'
 import { closeSync, openSync, readSync, rmSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
-import { dirname, join } from 'node:path'
 import { app } from 'electron'
 import type { UpdateDownloadedEvent } from 'electron-updater'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
@@ -25,7 +24,7 @@ export function createWindowsUpdater({ NsisUpdater }: typeof import('electron-up
       app.once('quit', (_event, exitCode) => {
         if (exitCode !== 0 || !this.#signedInstaller) return
         if (this.#restart) this.install(this.#restart.isSilent, this.#restart.isForceRunAfter)
-        else if (this.autoInstallOnAppQuit && isUsersOwn(dirname(app.getPath('exe')))) this.install(true, false)
+        else if (this.autoInstallOnAppQuit) this.install(true, false)
       })
     }
 
@@ -101,21 +100,6 @@ export function createWindowsUpdater({ NsisUpdater }: typeof import('electron-up
     }
   }
   return new WindowsUpdater()
-}
-
-/**
- * A program that is installed for all users is replaced by an administrator only. Whoever restarts it for the update
- * expects to be asked for one; whoever just quits doesn't.
- */
-function isUsersOwn(folder: string): boolean {
-  const trial = join(folder, `update-${process.pid}`)
-  try {
-    closeSync(openSync(trial, 'wx'))
-    rmSync(trial)
-    return true
-  } catch {
-    return false
-  }
 }
 
 function refused(message: string): VyraError {
