@@ -39,9 +39,8 @@ export function TemplateDialog({ template, onClose, onSaved }: TemplateDialogPro
     lastRow.current += 1
     return { ...field, row: lastRow.current, placeholder: field.id, hasOwnLabel }
   }
-  const [opened] = useState({ name: template?.name ?? '', description: template?.description ?? '' })
-  const [name, setName] = useState(opened.name)
-  const [description, setDescription] = useState(opened.description)
+  const [name, setName] = useState(template?.name ?? '')
+  const [description, setDescription] = useState(template?.description ?? '')
   const [outputFormat, setOutputFormat] = useState(template?.outputFormat ?? '{{field1}}')
   const [fields, setFields] = useState(
     () => template?.fields.map((field) => asRow(field, field.label !== field.name)) ?? [asRow(newTemplateField([], t))],
@@ -60,25 +59,17 @@ export function TemplateDialog({ template, onClose, onSaved }: TemplateDialogPro
 
   const save = async () => {
     setError(null)
-    const names = { name: name.trim(), description: description.trim() }
     const form = {
+      // All of it: a ready form was shown in the user's language, and is stored so with its first change.
+      name: name.trim(),
+      description: description.trim(),
       fields: fields.map(({ row: _row, placeholder: _placeholder, hasOwnLabel: _label, ...field }) => field),
       outputFormat: renamePlaceholders(outputFormat, renamed()),
     }
-    const changed =
-      template &&
-      (await answerOf(
-        desktopApi.dictationTemplate.update({
-          id: template.id,
-          // The rest stays as another device may have made it meanwhile.
-          ...(name !== opened.name && { name: names.name }),
-          ...(description !== opened.description && { description: names.description }),
-          ...form,
-        }),
-      ))
+    const changed = template && (await answerOf(desktopApi.dictationTemplate.update({ id: template.id, ...form })))
     // Deleted on another device meanwhile, it begins anew.
     const isThere = changed && !isGone(changed)
-    const answer = isThere ? changed : await answerOf(desktopApi.dictationTemplate.create({ ...names, ...form }))
+    const answer = isThere ? changed : await answerOf(desktopApi.dictationTemplate.create(form))
     if (answer.success) onSaved()
     else setError(t('tools.templates.saveFailed', { reason: errorText(answer.error, t) }))
   }
