@@ -72,7 +72,7 @@ async function measureLive(main: Page): Promise<void> {
       return on.call(this, name, listener)
     }`)
   await main.locator('nav button').nth(2).click()
-  await main.getByRole('button', { name: 'New meeting' }).click()
+  await main.getByRole('button', { name: 'New Meeting' }).click()
   await main.getByText('Live transcript').waitFor()
   await inBridge(`
     globalThis.said = 0

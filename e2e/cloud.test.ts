@@ -87,7 +87,7 @@ test('someone signs in with the browser, and both sides hear of changes at once'
   await main.getByText(/^Syncing couldn't be finished/).waitFor()
   backend.fault = undefined
 
-  await main.getByRole('tab', { name: 'Speech' }).click()
+  await main.getByRole('tab', { name: 'STT' }).click()
   await main.getByRole('combobox', { name: 'Engine' }).click()
   await main.getByRole('option', { name: /Vyra Cloud/ }).click()
   await button('Test connection').click()
@@ -127,7 +127,7 @@ test('someone signs in with the browser, and both sides hear of changes at once'
   await until('both', async () => (await stored('prompt', 'custom_instructions')) && stored('name', 'user_templates'))
   await main.locator('nav').getByRole('button', { name: 'Commands' }).click()
   await button('Edit Mail').click()
-  await main.getByLabel('Prompt template').fill('Write a mail.\nBe brief.')
+  await main.getByLabel('Prompt Template').fill('Write a mail.\nBe brief.')
   await backend.database.query(
     "update custom_instructions set name = 'Letter', prompt = replace(prompt, 'mail', 'letter')",
   )
@@ -137,9 +137,9 @@ test('someone signs in with the browser, and both sides hear of changes at once'
     'the joined prompt',
     async () => (await stored('prompt', 'custom_instructions')) === 'Write a letter.\nBe brief.',
   )
-  await button('Dictation templates').click()
+  await button('Dictation Templates').click()
   await button('Edit Visit').click()
-  await main.getByLabel('Template name').fill('Visits')
+  await main.getByLabel('Template Name').fill('Visits')
   await backend.database.query('delete from user_templates')
   await button('Edit Visit').waitFor({ state: 'detached' })
   await button('Save').click()

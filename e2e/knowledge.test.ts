@@ -35,7 +35,7 @@ async function addFile(name: string, content: string | Buffer): Promise<void> {
   await until('the main window', async () => (await focused()) === 'Vyra Zared')
   const active = () => display.run('xdotool', 'getactivewindow').catch(() => own)
   const own = await display.run('xdotool', 'getactivewindow')
-  await main.getByRole('button', { name: 'Add document' }).first().click()
+  await main.getByRole('button', { name: 'Add Document' }).first().click()
   // It has no title.
   await until('the file dialog', async () => (await active()) !== own)
   await display.press('ctrl+l', 'ctrl+a')
@@ -50,9 +50,9 @@ test('documents of the user answer a question, with the passage that says so', a
   const letter = (text: string) =>
     Packer.toBuffer(new Document({ sections: [{ children: [new Paragraph(text), new Paragraph('Kind regards')] }] }))
   await addFile('rent.md', '# 월세\n매달 다섯째 날까지 집주인의 계좌로 월세를 보냅니다.')
-  await main.getByText('MD · 1 passage · Indexed').waitFor()
+  await main.getByText('MD · 1 chunk · Indexed').waitFor()
   await addFile('plumber.docx', await letter('The plumber comes on Friday to mend the kitchen tap.'))
-  await main.getByText('DOCX · 1 passage · Indexed').waitFor()
+  await main.getByText('DOCX · 1 chunk · Indexed').waitFor()
   await addFile('fake.docx', Buffer.alloc(100_000))
   await main.getByText('No readable text was found in this file.').waitFor()
 
@@ -75,7 +75,7 @@ test('what all documents wait for is said once', async () => {
   const page = program.main.getByRole('main')
   for (const path of ['/api/version', '/api/tags']) models.planAlways(path, { status: 503 })
   await addFile('late.txt', 'The gardener comes on Monday to cut the hedge.')
-  await page.getByText('TXT · 1 passage · Not indexed').waitFor()
-  await page.getByRole('button', { name: 'How to turn it on' }).waitFor()
+  await page.getByText('TXT · 1 chunk · Not indexed').waitFor()
+  await page.getByRole('button', { name: 'How to turn on' }).waitFor()
   expect(await page.getByText("Documents are searched with the local AI, which isn't running.").count()).toBe(1)
 })

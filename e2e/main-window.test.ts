@@ -263,7 +263,7 @@ test('another dictation key is recorded with the real key and works at once', as
   await dictation.logged(/The recording has been played/)
   await display.run('xdotool', 'keyup', 'F8')
   await until('the text', async () => (await window.text()) === 'With the new key.')
-  await button('Dictation — Reset to default').click()
+  await button('Dictation — Reset to Default').click()
   await button('Remove F8').waitFor({ state: 'detached' })
 })
 
@@ -299,7 +299,7 @@ test('a shortcut is the letter that its key writes on a German keyboard', async 
   const picker = await program.popup('history-popup')
   await picker.locator('#picker.is-shown').waitFor()
   await display.press('Escape')
-  await button('Recent dictation — Reset to default').click()
+  await button('Recent dictation — Reset to Default').click()
 })
 
 test('whoever can’t change a shortcut reads which other one is in the way', async () => {
@@ -316,7 +316,7 @@ test('whoever can’t change a shortcut reads which other one is in the way', as
   })
   await button('Remove Ctrl + Shift + F9').click()
   await main.getByRole('alert').getByText('Conflicts with Recent dictation').waitFor()
-  await button('Live captions — Reset to default').click()
+  await button('Live captions — Reset to Default').click()
 })
 
 test('a key goes to its own provider only', async () => {
@@ -331,7 +331,7 @@ test('a key goes to its own provider only', async () => {
   const addresses = servers.map((server) => `http://127.0.0.1:${(server.address() as AddressInfo).port}`)
 
   await button('Settings').click()
-  await main.getByRole('tab', { name: 'Speech' }).click()
+  await main.getByRole('tab', { name: 'STT' }).click()
   const choose = async (name: string) => {
     await main.getByRole('combobox', { name: 'Engine' }).click()
     await main.getByRole('option', { name }).click()

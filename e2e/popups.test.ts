@@ -100,8 +100,8 @@ test('the command picker marks what is done with a dictation', async () => {
 test('open settings show what the command picker chose', async () => {
   const { main, display } = program
   await main.getByRole('button', { name: 'Settings' }).click()
-  await main.getByRole('tab', { name: 'AI' }).click()
-  const action = main.getByRole('combobox', { name: 'Default post-processing command' })
+  await main.getByRole('tab', { name: 'LLM' }).click()
+  const action = main.getByRole('combobox', { name: 'Default Post-Processing Command' })
   for (const [digit, shown] of [
     ['0', 'Leave as spoken'],
     ['1', 'My command'],

@@ -27,5 +27,5 @@ test('the preview shows each dialog once', async () => {
   expect(isUpdateDialogPreviewRequested(['program', '--preview-update-dialogs'])).toBe(true)
   await runUpdateDialogPreview()
   const titles = callsOf('dialog.showMessageBox').map(([options]) => (options as { title: string }).title)
-  expect(titles).toEqual(['Software update', 'Required update', 'Update ready', 'Required update'])
+  expect(titles).toEqual(['Software Update', 'Required Update', 'Update Ready', 'Required Update'])
 })
