@@ -3,11 +3,13 @@ import { createRequire } from 'node:module'
 import { join } from 'node:path'
 import { buildIfChanged } from './build.mjs'
 import { buildWhisperInBackground } from './build-whisper.mjs'
-import { endWith, hasElectron, root } from './setup.mjs'
+import { prepareElectron as prepareOlderElectron } from './real-electron/electron.mjs'
+import { prepareProgram } from './real-electron/program.mjs'
+import { canSandbox, endWith, hasElectron, root } from './setup.mjs'
 
 const values = process.argv.slice(2)
 
-await buildIfChanged()
+if (hasElectron()) await buildIfChanged()
 
 const environment = {
   NODE_ENV: 'production',
@@ -18,12 +20,9 @@ const environment = {
 // Editors set it for their own terminals; with it Electron would be a mere Node.
 delete environment.ELECTRON_RUN_AS_NODE
 
-if (hasElectron()) {
-  const switches = process.platform === 'linux' && process.getuid() === 0 ? ['--no-sandbox'] : []
-  const electron = createRequire(import.meta.url)('electron')
-  endWith(spawn(electron, [...switches, root, ...values], { stdio: 'inherit', env: environment }))
-} else {
-  const standIn = join(root, 'desktop-stand-in/run.ts')
-  endWith(spawn(process.execPath, [standIn, root, ...values], { stdio: 'inherit', env: environment }))
-}
+const switches = canSandbox() ? [] : ['--no-sandbox']
+const [electron, program] = hasElectron()
+  ? [createRequire(import.meta.url)('electron'), root]
+  : [join(await prepareOlderElectron(), 'electron'), await prepareProgram()]
+endWith(spawn(electron, [...switches, program, ...values], { stdio: 'inherit', env: environment }))
 buildWhisperInBackground()

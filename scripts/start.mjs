@@ -1,5 +1,5 @@
 import { continueWith, prepareDependencies, prepareElectron, prepareSystem } from './setup.mjs'
 
 prepareDependencies()
-prepareSystem(prepareElectron() ? 'start in Electron' : 'start')
+prepareSystem(prepareElectron() ? 'start' : 'start in an older Electron')
 continueWith('run.mjs', process.argv.slice(2))
