@@ -2,6 +2,7 @@ import { execFileSync } from 'node:child_process'
 import { fileURLToPath } from 'node:url'
 import { chromium } from 'playwright-core'
 import { chromiumPath } from '../desktop-stand-in/chromium-path.ts'
+import { openPixel } from '../e2e/support/pixel.ts'
 import { startProgram } from '../e2e/support/program.ts'
 import { report } from './support/figures.ts'
 
@@ -18,9 +19,8 @@ async function freezeTimes(): Promise<number[]> {
   const { display } = program
   const durations: number[] = []
   try {
-    process.env.DISPLAY = display.name
-    const { captureArea } = await import('../desktop-stand-in/x-capture.ts')
-    const isFrozen = () => captureArea({ x: 0, y: 400, width: 1, height: 1 })?.data.readUInt32LE() !== 0xff000000
+    const pixel = openPixel(display.name, 0, 400)
+    const isFrozen = () => pixel.colour() !== '#000000'
     const becomes = async (wanted: boolean) => {
       const deadline = Date.now() + 10_000
       while (isFrozen() !== wanted) {

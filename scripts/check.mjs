@@ -13,11 +13,6 @@ const environment = {
   PATH: [join(root, 'node_modules/node/bin'), join(root, 'node_modules/.bin'), process.env.PATH].join(delimiter),
 }
 
-/** They start the program as it is installed, around Electron, look at what that does by itself, or need its keyring. */
-const NEEDING_ELECTRON = ['installed', 'updates', 'working-day', 'unasked', 'cloud']
-/** The stand-in's windows are Linux' own. */
-const NEEDING_ELECTRON_FOR_WINDOWS = ['windows-installed', 'windows-shell']
-
 const total = { passed: 0, failed: 0, skipped: 0 }
 const failures = []
 /** What a busy machine can spoil gets a second try by itself. The last lines name it, as it may be a rare fault. */
@@ -105,17 +100,13 @@ const [isBuilt] = await Promise.all([
 ])
 // Many of them keep to the clock, so that nothing else may run beside them.
 await test('unit tests', '')
-if (isBuilt) {
-  const left = [
-    ...(hasWine() ? [] : ['windows-*']),
-    ...(existsSync(electron) ? [] : NEEDING_ELECTRON),
-    ...(existsSync(windowsElectron) ? [] : NEEDING_ELECTRON_FOR_WINDOWS),
-  ]
-  const exclusions = left.map((name) => ` --exclude '**/${name}.test.ts'`).join('')
-  await test('end-to-end tests', `--config e2e/vitest.config.ts${exclusions}`)
+const hasElectron = existsSync(electron)
+if (isBuilt && hasElectron) {
+  const exclusion = hasWine() && existsSync(windowsElectron) ? '' : " --exclude '**/windows-*.test.ts'"
+  await test('end-to-end tests', `--config e2e/vitest.config.ts${exclusion}`)
 } else {
   total.failed += globSync('e2e/**/*.test.ts', { cwd: root }).length
-  failures.push('end-to-end tests (there is no build to test)')
+  failures.push(`end-to-end tests (there is no ${isBuilt ? 'Electron to try them on' : 'build to test'})`)
 }
 rmSync(folder, { recursive: true, force: true })
 
@@ -123,11 +114,5 @@ console.log(`\nAll of it took ${((performance.now() - startedAt) / 1000).toFixed
 if (failures.length > 0) console.log(`Failed: ${failures.join(', ')}`)
 if (repeated.length > 0) console.log(`Failed at first, and passed when tried again: ${repeated.join(', ')}`)
 const skipped = total.skipped > 0 ? `, ${total.skipped} skipped` : ''
-if (!existsSync(electron)) {
-  console.log('Electron could not be fetched: a stand-in took its place, and the installed program was not tried.')
-}
-if (hasWine() && !existsSync(windowsElectron)) {
-  console.log('Electron for Windows could not be fetched: a stand-in took its place, and no window was tried there.')
-}
 console.log(`${total.passed} passed, ${total.failed} failed${skipped}`)
 process.exit(total.failed > 0 || failures.length > 0 ? 1 : 0)

@@ -2,8 +2,7 @@ import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { startDictation } from '../e2e/support/dictation.ts'
-import { buildIfChanged } from './build.mjs'
-import { electron } from './real-electron/places.ts'
+import { prepareElectron } from './real-electron/electron.mjs'
 import { prepareProgram } from './real-electron/program.mjs'
 
 /** Dictates a recording into a text window and prints what arrived there. */
@@ -34,7 +33,8 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
   process.once(signal, () => stop().finally(() => process.exit(130)))
 
 try {
-  await (existsSync(electron) ? prepareProgram() : buildIfChanged())
+  await prepareElectron()
+  await prepareProgram()
   dictation = await startDictation(file, {
     models: sttModelId ? ownModels : noModels,
     // English is understood in any case.

@@ -1,4 +1,4 @@
-import { copyFileSync, existsSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { openDisplay } from '../e2e/support/display.ts'
@@ -6,10 +6,8 @@ import { startProgram } from '../e2e/support/program.ts'
 import { SPEECH } from '../e2e/support/stand-ins.ts'
 import { openWindowsMachine, windowsPath } from '../e2e/support/windows/machine.ts'
 import { startWindowsProgram } from '../e2e/support/windows/program.ts'
-import { buildIfChanged, buildInto } from './build.mjs'
-import { electron, windowsElectron } from './real-electron/places.ts'
+import { prepareElectron, prepareWindowsElectron } from './real-electron/electron.mjs'
 import { prepareProgram } from './real-electron/program.mjs'
-import { root } from './setup.mjs'
 
 const HELP = `Starts the program on a display of its own, does the steps in order, and ends it.
 
@@ -55,21 +53,11 @@ if (steps.length === 0) {
 const folder = mkdtempSync(join(tmpdir(), 'vyra-look-'))
 process.once('exit', () => rmSync(folder, { recursive: true, force: true }))
 try {
-  if (isWindows && existsSync(windowsElectron)) {
-    await prepareProgram({ system: 'win32-x64', node: 16, chromium: 108 })
-  } else if (isWindows) await buildIfChanged(join(root, 'dist'))
-  else if (existsSync(electron)) await prepareProgram({ program: folder })
-  else await buildForStandIn()
+  await (isWindows ? prepareWindowsElectron() : prepareElectron())
+  await prepareProgram(isWindows ? { system: 'win32-x64', node: 16, chromium: 108 } : { program: folder })
 } catch (failure) {
   console.error(failure.message)
   process.exit(1)
-}
-
-async function buildForStandIn() {
-  copyFileSync(join(root, 'package.json'), join(folder, 'package.json'))
-  for (const name of ['node_modules', 'src', 'resources', 'sidecar', 'speech-engine', 'outside'])
-    symlinkSync(join(root, name), join(folder, name))
-  await buildInto(join(folder, 'dist'))
 }
 
 const display = await openDisplay(size)

@@ -1,5 +1,5 @@
 import { spawn } from 'node:child_process'
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { type Browser, chromium, type Page } from 'playwright-core'
@@ -8,26 +8,9 @@ import { type Display, end, logs, openDisplay, PATIENCE_MS, until } from './disp
 import { removeFolder } from './remove-folder.ts'
 
 const root = join(import.meta.dirname, '../..')
-/** What starts the program in a folder, the folder that it is started from, and where it tells its port. */
-interface Shell {
-  command: [program: string, ...values: string[]]
-  program: string
-  portFile: string
-}
-
-const REAL_ELECTRON: Shell = {
-  // A keyring would ask for a password over the windows.
-  command: [electron, '--no-sandbox', '--remote-debugging-port=0', '--password-store=basic'],
-  program: programFor(),
-  portFile: 'DevToolsActivePort',
-}
-const STAND_IN: Shell = {
-  command: [join(root, 'node_modules/node/bin/node'), join(root, 'desktop-stand-in/run.ts')],
-  program: root,
-  portFile: 'Chromium/DevToolsActivePort',
-}
-
-const shell = existsSync(electron) ? REAL_ELECTRON : STAND_IN
+/** A keyring would ask for a password over the windows. */
+const SWITCHES = ['--no-sandbox', '--remote-debugging-port=0', '--password-store=basic']
+const PORT_FILE = 'DevToolsActivePort'
 
 export interface Options {
   /** Settings as the settings file holds them, such as `{ language: 'en', theme: 'dark' }`; the first-run guide is over. */
@@ -69,11 +52,10 @@ export async function startProgram(options: Options = {}): Promise<Program> {
     writeFileSync(join(dataFolder, 'vyra-voice-config.json'), JSON.stringify(settings))
   }
   const display = options.display ?? (await openDisplay())
-  const [command, ...switches] = shell.command
-  const program = options.program ?? shell.program
-  const [executable, ...folder] = statSync(program).isFile() ? [program] : [command, program]
+  const program = options.program ?? programFor()
+  const [executable, ...folder] = statSync(program).isFile() ? [program] : [electron, program]
   const launch = (...args: string[]) =>
-    spawn(executable, [...switches, ...folder, `--user-data-dir=${dataFolder}`, ...args], {
+    spawn(executable, [...SWITCHES, ...folder, `--user-data-dir=${dataFolder}`, ...args], {
       stdio: ['ignore', 'pipe', 'pipe'],
       env: {
         NODE_COMPILE_CACHE: join(root, 'node_modules/.cache/compiled'),
@@ -82,12 +64,11 @@ export async function startProgram(options: Options = {}): Promise<Program> {
         XDG_DATA_HOME: dataFolder,
         ...options.environment,
         DISPLAY: display.name,
-        STAND_IN_DEBUGGING_PORT: '0',
       },
     })
 
   // An earlier run on the same data has left the port that it had.
-  const portFile = join(dataFolder, shell.portFile)
+  const portFile = join(dataFolder, PORT_FILE)
   rmSync(portFile, { force: true })
   const child = launch(...(options.args ?? []))
   let printed = ''
@@ -99,8 +80,7 @@ export async function startProgram(options: Options = {}): Promise<Program> {
   let browser: Browser | undefined
   const stop = async () => {
     // Electron answers this only when it has ended.
-    const closing = browser?.close()
-    if (shell === STAND_IN) await closing
+    void browser?.close()
     const code = await end(child)
     // What a program did last that had to be killed tells why.
     if (child.signalCode !== 'SIGKILL') logs.delete(log)
@@ -160,7 +140,7 @@ const findPage = (browser: Browser | undefined, address: string) =>
 
 /** A page that has crashed and come again, which only a new connection sees. */
 export async function pageAfterCrash({ dataFolder }: Program, address: string): Promise<Page> {
-  const browser = await connect(join(dataFolder, shell.portFile), () => false)
+  const browser = await connect(join(dataFolder, PORT_FILE), () => false)
   return until(address, () => findPage(browser, address))
 }
 

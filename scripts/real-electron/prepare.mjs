@@ -3,7 +3,7 @@ import { hasWine } from '../setup.mjs'
 import { prepareElectron, prepareWindowsElectron } from './electron.mjs'
 import { prepareProgram } from './program.mjs'
 
-/** Makes ready what the end-to-end tests run on. Where Electron can't be fetched, the stand-in takes its place. */
+/** Makes ready what the end-to-end tests run on. */
 async function prepare(fetchElectron, builtFor) {
   try {
     await fetchElectron()

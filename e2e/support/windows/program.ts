@@ -1,12 +1,9 @@
-import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
-import { tmpdir } from 'node:os'
+import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core'
-import { launchChromium } from '../../../desktop-stand-in/launch-chromium.ts'
 import { programFor, windowsElectron } from '../../../scripts/real-electron/places.ts'
 import { logs, PATIENCE_MS, until } from '../display.ts'
 import { hasStarted, type Options, type Program } from '../program.ts'
-import { removeFolder } from '../remove-folder.ts'
 import { pretendSpeechModel } from '../stand-ins.ts'
 import { type WindowsMachine, type WindowsProcess, windowsPath } from './machine.ts'
 
@@ -40,7 +37,7 @@ export async function startWindowsProgram(
   }
   if (!program) pretendSpeechModel(dataFolder)
 
-  const shell = existsSync(windowsElectron) ? inElectron(machine, program) : await inStandIn(machine)
+  const shell = inElectron(machine, program)
   const launch = (values: string[]) =>
     shell.launch(values, {
       ...(!program && { SPEECH_ENGINE_SCRIPT: windowsPath(join(machine.folder, 'speech-engine.json')) }),
@@ -133,29 +130,4 @@ function layBuild(machine: WindowsMachine): string {
     if (!own.includes(name)) symlinkSync(join(machine.program, name), join(folder, name))
   }
   return folder
-}
-
-async function inStandIn(machine: WindowsMachine): Promise<Shell> {
-  const built = join(machine.program, 'dist')
-  if (!existsSync(built)) symlinkSync(join(import.meta.dirname, '../../../dist'), built)
-  // Chromium stays a program of this system, as the machine has none for Windows.
-  const profile = mkdtempSync(join(tmpdir(), 'windows-pages-'))
-  const context = await launchChromium(profile, {
-    ignoreDefaultArgs: ['--hide-scrollbars'],
-    args: ['--remote-debugging-port=0', '--allow-file-access-from-files', '--autoplay-policy=no-user-gesture-required'],
-  })
-  const [port] = readFileSync(join(profile, 'DevToolsActivePort'), 'utf8').split('\n')
-  return {
-    launch: (values, environment) =>
-      machine.startScript('desktop-stand-in/run.ts', [windowsPath(machine.program), ...values], {
-        environment: { STAND_IN_BROWSER: `http://127.0.0.1:${port}`, ...environment },
-      }),
-    open: async () => context,
-    // What Windows tells of Ctrl+C.
-    quit: ({ pid }) => process.kill(pid, 'SIGINT'),
-    async close() {
-      await context.close()
-      removeFolder(profile)
-    },
-  }
 }
