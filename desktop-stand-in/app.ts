@@ -1,24 +1,13 @@
 import { EventEmitter } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
-import { homedir, tmpdir } from 'node:os'
-import { isAbsolute, join } from 'node:path'
+import { tmpdir } from 'node:os'
+import { join } from 'node:path'
 import type { Conforms } from './conformity.ts'
 import { isHeld } from './event.ts'
 import { record } from './recorder.ts'
 import { openWindows } from './window-list.ts'
 
-/** What only a started program has; a test that imports the stand-in runs without any of it. */
-export interface Run {
-  appPath: string
-  version: string
-  exit(code: number, relaunches: Electron.RelaunchOptions[]): void
-  takeInstanceLock(data: unknown): boolean
-}
-
-let run: Run | undefined
-let isReady = true
 let isQuitting = false
-const relaunches: Electron.RelaunchOptions[] = []
 let isHoldingLock = false
 let loginItem: Electron.Settings = {}
 const folders = new Map<string, string>()
@@ -27,13 +16,6 @@ function temporaryFolder(): string {
   const folder = mkdtempSync(join(tmpdir(), 'desktop-stand-in-'))
   process.once('exit', () => rmSync(folder, { recursive: true, force: true }))
   return folder
-}
-
-/** An empty or relative one counts as none, or settings would land wherever the program was started. */
-function configFolder(): string {
-  if (process.platform === 'win32') return process.env.APPDATA ?? join(homedir(), 'AppData/Roaming')
-  const { XDG_CONFIG_HOME: named = '' } = process.env
-  return isAbsolute(named) ? named : join(homedir(), '.config')
 }
 
 class App extends EventEmitter {
@@ -54,11 +36,11 @@ class App extends EventEmitter {
   }
 
   getVersion(): string {
-    return run?.version ?? '1.0.0'
+    return '1.0.0'
   }
 
   getAppPath(): string {
-    return run?.appPath ?? process.cwd()
+    return process.cwd()
   }
 
   getPath(name: Parameters<Electron.App['getPath']>[0]): string {
@@ -71,12 +53,12 @@ class App extends EventEmitter {
         return process.execPath
       case 'appData':
         // A test must not find or leave anything in the developer's own settings.
-        if (!run) folders.set(name, temporaryFolder())
-        return folders.get(name) ?? configFolder()
+        folders.set(name, temporaryFolder())
+        return folders.get(name) ?? ''
       case 'userData':
         return join(this.getPath('appData'), this.name)
       default:
-        return join(run ? homedir() : this.getPath('appData'), name.charAt(0).toUpperCase() + name.slice(1))
+        return join(this.getPath('appData'), name.charAt(0).toUpperCase() + name.slice(1))
     }
   }
 
@@ -93,7 +75,7 @@ class App extends EventEmitter {
   }
 
   whenReady(): Promise<void> {
-    return isReady ? Promise.resolve() : new Promise((resolve) => this.once('ready', () => resolve()))
+    return Promise.resolve()
   }
 
   quit(): void {
@@ -121,15 +103,12 @@ class App extends EventEmitter {
 
   #end(code: number): void {
     this.emit('quit', {}, code)
-    run?.exit(code, relaunches)
   }
 
-  relaunch(options?: Electron.RelaunchOptions): void {
-    relaunches.push(options ?? {})
-  }
+  relaunch(): void {}
 
-  requestSingleInstanceLock(data?: Record<any, any>): boolean {
-    isHoldingLock ||= run ? run.takeInstanceLock(data) : true
+  requestSingleInstanceLock(): boolean {
+    isHoldingLock = true
     return isHoldingLock
   }
 
@@ -167,16 +146,5 @@ class App extends EventEmitter {
 export const app = new App()
 // Electron's application never ends over a listener too many, and start-up adds one for each window.
 app.setMaxListeners(0)
-
-/** Called by the launcher before the program's own code is loaded. */
-export function beginRun(begun: Run): void {
-  run = begun
-  isReady = false
-}
-
-export function announceReady(): void {
-  isReady = true
-  app.emit('ready', {}, {})
-}
 
 export type Checked = Conforms<Omit<App, 'commandLine'>, Electron.App>

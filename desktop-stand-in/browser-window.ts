@@ -3,7 +3,6 @@ import type { BrowserWindowConstructorOptions, Rectangle } from 'electron'
 import { app } from './app.ts'
 import type { Conforms } from './conformity.ts'
 import { isHeld } from './event.ts'
-import { hasPages, makePage, type Page, type PageOwner } from './page.ts'
 import { record } from './recorder.ts'
 import { screen } from './screen.ts'
 import { WebContents } from './web-contents.ts'
@@ -19,14 +18,12 @@ function refuseFractions(bounds: Partial<Rectangle>): void {
   }
 }
 
-export class BrowserWindow extends EventEmitter implements PageOwner {
+export class BrowserWindow extends EventEmitter {
   readonly id = ++lastId
   readonly options: BrowserWindowConstructorOptions
   readonly #contents = new WebContents()
-  readonly #page: Page | undefined
   #bounds: Rectangle
   #normalBounds: Rectangle
-  #placedAt = 0
   #isVisible = false
   #isMinimized = false
   #isMaximized = false
@@ -50,8 +47,6 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
     this.#isFocusable = options.focusable ?? true
     record('BrowserWindow', [options], this)
     openWindows.add(this)
-    if (hasPages()) this.#page = makePage(this, options)
-    this.#contents.page = this.#page
     this.#contents.once('did-finish-load', () => this.emit('ready-to-show'))
     this.#contents.on('render-process-gone', (_event, details) =>
       app.emit('render-process-gone', {}, this.#contents, details),
@@ -90,17 +85,16 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
 
   show(): void {
     this.#ask('show')
-    this.#appear(true)
+    this.#appear()
     this.#takeFocus()
   }
 
   showInactive(): void {
     this.#ask('showInactive')
-    this.#appear(false)
+    this.#appear()
   }
 
-  #appear(isActivated: boolean): void {
-    this.#page?.show(isActivated && this.#isFocusable)
+  #appear(): void {
     if (this.#isVisible) return
     this.#isVisible = true
     this.emit('show')
@@ -108,7 +102,6 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
 
   hide(): void {
     this.#ask('hide')
-    this.#page?.hide()
     if (!this.#isVisible) return
     this.#isVisible = false
     this.loseFocus()
@@ -118,7 +111,6 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
   focus(): void {
     this.#ask('focus')
     if (!this.#isFocusable) return
-    this.#page?.focus()
     this.#takeFocus()
   }
 
@@ -147,7 +139,6 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
 
   minimize(): void {
     this.#ask('minimize')
-    this.#page?.minimize()
     if (this.#isMinimized) return
     this.#isMinimized = true
     this.loseFocus()
@@ -161,7 +152,6 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
       return
     }
     this.#isMinimized = false
-    this.#page?.show(true)
     this.emit('restore')
   }
 
@@ -209,17 +199,6 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
   }
 
   #place(bounds: Rectangle): void {
-    this.#placedAt = Date.now()
-    this.#page?.setBounds(bounds)
-    this.#keepBounds(bounds)
-  }
-
-  /** The person moved or resized the window. Reports of what the program did itself come late and are no news. */
-  noteBounds(bounds: Rectangle): void {
-    if (Date.now() - this.#placedAt > 500) this.#keepBounds(bounds)
-  }
-
-  #keepBounds(bounds: Rectangle): void {
     const before = this.#bounds
     this.#bounds = bounds
     if (before.x !== bounds.x || before.y !== bounds.y) this.emit('move')
@@ -251,8 +230,6 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
   setAlwaysOnTop(isOnTop: boolean, level?: Parameters<Electron.BrowserWindow['setAlwaysOnTop']>[1]): void {
     this.#ask('setAlwaysOnTop', ...(level === undefined ? [isOnTop] : [isOnTop, level]))
     this.#isAlwaysOnTop = isOnTop
-    this.#page?.keepOnTop(isOnTop)
-    if (isOnTop) this.#page?.raise()
   }
 
   isAlwaysOnTop(): boolean {
@@ -261,7 +238,6 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
 
   moveTop(): void {
     this.#ask('moveTop')
-    this.#page?.raise()
   }
 
   flashFrame(isFlashing: boolean): void {
@@ -270,8 +246,6 @@ export class BrowserWindow extends EventEmitter implements PageOwner {
 
   setIgnoreMouseEvents(isIgnoring: boolean, options?: Electron.IgnoreMouseEventsOptions): void {
     this.#ask('setIgnoreMouseEvents', ...(options === undefined ? [isIgnoring] : [isIgnoring, options]))
-    // On Linux Electron forwards no moves.
-    this.#page?.letMouseThrough(isIgnoring)
   }
 
   /** Its windows are cut out by what they show. */

@@ -27,14 +27,4 @@ export const session = {
   fromPartition: () => new Session() as unknown as Electron.Session,
 }
 
-/** What the program grants a page that wants to capture the screen. */
-export function askForDisplayMedia() {
-  return new Promise<Electron.Streams>((resolve) => {
-    const handler = defaultSession.displayMediaHandler
-    const request = {} as Electron.DisplayMediaRequestHandlerHandlerRequest
-    if (handler) handler(request, (streams) => resolve(streams ?? {}))
-    else resolve({})
-  })
-}
-
 export type Checked = Conforms<Session, Electron.Session>

@@ -89,12 +89,6 @@ export function messagesTo(window: ElectronWindow): SentMessage[] {
   return contentsOf(window).sent
 }
 
-/** The person clicks into a window, or out of all of them. */
-export function focusWindow(window: ElectronWindow | null): void {
-  if (window) (window as ElectronWindow & BrowserWindow).gainFocus()
-  else for (const open of openWindows) open.loseFocus()
-}
-
 interface From {
   window?: ElectronWindow
   url?: string

@@ -4,7 +4,6 @@ import { pathToFileURL } from 'node:url'
 import type { HandlerDetails, WindowOpenHandlerResponse } from 'electron'
 import type { Conforms } from './conformity.ts'
 import { inProcessPage, ipcRenderer } from './ipc.ts'
-import type { Page } from './page.ts'
 import { record } from './recorder.ts'
 import { surroundings } from './state.ts'
 
@@ -18,7 +17,6 @@ export interface SentMessage {
 export class WebContents extends EventEmitter {
   readonly id = ++lastId
   readonly sent: SentMessage[] = []
-  page: Page | undefined
   openHandler: ((details: HandlerDetails) => WindowOpenHandlerResponse) | undefined
   #url = ''
   #isDestroyed = false
@@ -30,11 +28,7 @@ export class WebContents extends EventEmitter {
     return this as unknown as Electron.WebContents
   }
 
-  sendInputEvent({ type, ...place }: Electron.MouseInputEvent): void {
-    if (type === 'mouseMove') this.page?.moveMouse(place.x, place.y)
-    else if (type === 'mouseLeave') this.page?.moveMouse(-1, -1)
-    else throw new Error(`The stand-in has no ${type}`)
-  }
+  sendInputEvent(_event: Electron.MouseInputEvent): void {}
 
   loadFile(path: string): Promise<void> {
     return this.loadURL(pathToFileURL(resolve(path)).href)
@@ -42,23 +36,14 @@ export class WebContents extends EventEmitter {
 
   loadURL(url: string): Promise<void> {
     this.#url = url
-    const { page } = this
-    return page ? this.#load(() => page.load(url)) : this.#load(() => this.#loadWithoutPage())
+    return this.#load()
   }
 
   reload(): void {
-    const { page } = this
-    this.#load(() => (page ? page.reload() : this.#loadWithoutPage())).catch(() => {
-      // Told by "did-fail-load".
-    })
+    void this.#load()
   }
 
-  /** The page went somewhere by itself. */
-  follow(loaded: Promise<unknown>): void {
-    this.#load(async () => void (await loaded)).catch(() => {})
-  }
-
-  async #load(start: () => Promise<void>): Promise<void> {
+  async #load(): Promise<void> {
     // A caller subscribes after it has asked for the page, so that no notice may come at once.
     await Promise.resolve()
     if (this.#isDestroyed) return
@@ -67,15 +52,7 @@ export class WebContents extends EventEmitter {
     this.emit('did-start-loading')
     // This process has no part in the way to the page.
     this.emit('did-navigate', {}, this.#url)
-    try {
-      await start()
-    } catch (thrown) {
-      this.#isLoading = false
-      if (this.#isDestroyed) return
-      const description = thrown instanceof Error ? thrown.message : String(thrown)
-      this.emit('did-fail-load', {}, -2, description, this.#url, true, 1, 1)
-      throw thrown
-    }
+    await this.#loadWithoutPage()
     this.#isLoading = false
     if (this.#isDestroyed) return
     this.emit('did-finish-load')
@@ -97,29 +74,21 @@ export class WebContents extends EventEmitter {
   send(channel: string, ...values: any[]): void {
     if (this.#isDestroyed) throw new Error('Object has been destroyed')
     const copies = structuredClone(values)
-    if (this.page) {
-      this.page.send(channel, copies)
-      return
-    }
-    // Kept for tests alone: a running program would gather every picture of the screen.
     this.sent.push({ channel, values: copies })
-    if (this.sent.length > 1000) this.sent.shift()
     ipcRenderer.emit(channel, {}, ...copies)
   }
 
   async executeJavaScript(code: string): Promise<any> {
     record('WebContents.executeJavaScript', [code], this)
-    return this.page?.run(code)
   }
 
   async insertCSS(css: string): Promise<string> {
     record('WebContents.insertCSS', [css], this)
-    await this.page?.insertStyle(css)
     return ''
   }
 
-  async printToPDF(options: Electron.PrintToPDFOptions): Promise<Buffer> {
-    return this.page ? this.page.print(options) : Buffer.from('%PDF-1.4\n%%EOF\n')
+  async printToPDF(): Promise<Buffer> {
+    return Buffer.from('%PDF-1.4\n%%EOF\n')
   }
 
   setWindowOpenHandler(handler: (details: HandlerDetails) => WindowOpenHandlerResponse): void {
@@ -128,11 +97,6 @@ export class WebContents extends EventEmitter {
 
   getURL(): string {
     return this.#url
-  }
-
-  /** The page itself went there. */
-  noteAddress(url: string): void {
-    this.#url = url
   }
 
   isLoading(): boolean {
@@ -158,7 +122,6 @@ export class WebContents extends EventEmitter {
   destroy(): void {
     if (this.#isDestroyed) return
     this.#isDestroyed = true
-    this.page?.close()
     this.emit('destroyed')
   }
 
