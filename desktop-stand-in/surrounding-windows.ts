@@ -1,7 +1,6 @@
 import koffi from 'koffi'
 import { keepClipboardIn } from './clipboard.ts'
 import { surroundings } from './state.ts'
-import { takeKeysFrom } from './system.ts'
 import { WindowsClipboard } from './windows-clipboard.ts'
 
 /** Takes the screen, the pointer, the shortcuts and the clipboard from the Windows that the program runs on. */
@@ -23,5 +22,4 @@ export async function followWindows(): Promise<void> {
   }
   Object.defineProperty(surroundings, 'cursor', { get: cursor, configurable: true })
   keepClipboardIn(new WindowsClipboard())
-  takeKeysFrom(await import('./windows-shortcuts.ts'))
 }

@@ -1,8 +1,6 @@
 import { EventEmitter } from 'node:events'
 import type { NotificationConstructorOptions } from 'electron'
 import type { Conforms } from './conformity.ts'
-import { handTo } from './desktop-programs.ts'
-import { hasPages } from './page.ts'
 import { record } from './recorder.ts'
 import { surroundings } from './state.ts'
 
@@ -41,7 +39,6 @@ export class Notification extends EventEmitter {
 
   show(): void {
     record('Notification.show', [{ title: this.title, body: this.body }], this)
-    if (hasPages()) void handTo('notify-send', '--', this.title, this.body)
     this.emit('show', {})
   }
 
