@@ -3,7 +3,6 @@ import { dirname } from 'node:path'
 import type Connection from 'better-sqlite3'
 import { causeOf } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
-import { aroundStatements } from './around-statements.ts'
 import { rebuildSearchIndex } from './search-index.ts'
 import { fileTimestamp, renameDatabase } from './set-aside.ts'
 
@@ -70,22 +69,33 @@ export function isFoundDamaged(path: string, connection: Connection.Database): b
  */
 export function repairOnDemand(connection: Connection.Database, path: string): void {
   let isBeyondRepair = false
-  aroundStatements(connection, (execute) => (...values) => {
+  const prepare = connection.prepare.bind(connection)
+  connection.prepare = ((source: string) => {
+    const statement = prepare(source)
+    for (const name of ['run', 'get', 'all'] as const) {
+      const execute = statement[name].bind(statement) as (...values: unknown[]) => unknown
+      const value = (...values: unknown[]) => executeRepairing(() => execute(...values))
+      Object.defineProperty(statement, name, { value, configurable: true })
+    }
+    return statement
+  }) as typeof connection.prepare
+
+  function executeRepairing(execute: () => unknown): unknown {
     try {
-      return execute(...values)
+      return execute()
     } catch (thrown) {
       if (isBeyondRepair || !mayBeDamagedIndex(thrown)) throw thrown
       try {
         log.warn(`Search index is damaged and made anew: ${causeOf(thrown)}`)
         rebuildSearchIndex(connection)
-        return execute(...values)
+        return execute()
       } catch (failure) {
         isBeyondRepair = isDamage(failure)
         if (isBeyondRepair) markDamaged(path)
         throw thrown
       }
     }
-  })
+  }
 }
 
 /** A damaged entry can claim a length for which there is no memory, and an index can lose its settings or its parts. */
