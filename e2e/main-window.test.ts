@@ -4,14 +4,13 @@ import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
 import { delimiter, dirname, join } from 'node:path'
-import Database from 'better-sqlite3'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { writeScript } from '../speech-engine/script.ts'
 import { type Dictation, startDictation } from './support/dictation.ts'
 import { until } from './support/display.ts'
 import { ask } from './support/program.ts'
-import { manyRecords, newestRecord, writeRecords } from './support/records.ts'
+import { manyRecords, newestRecord, openRecords, writeRecords } from './support/records.ts'
 import { removeFolder } from './support/remove-folder.ts'
 import { openFileManager, openSessionBus, type SessionBus } from './support/session-bus.ts'
 import { SPEECH, writeProgram } from './support/stand-ins.ts'
@@ -155,7 +154,7 @@ test('a dictation without words says what failed on each page, can be heard, and
 
 test('links in what a model wrote open in the browser, or say that they can’t', async () => {
   await dictate('Two pages')
-  const database = new Database(join(dictation.program.dataFolder, 'users/_local/vyra.db'))
+  const database = openRecords(dictation.program.dataFolder)
   database.exec(
     "UPDATE history SET summary_text = 'www.one.example http://two.example' WHERE original_text = 'Two pages'",
   )

@@ -1,9 +1,8 @@
-import { join } from 'node:path'
-import Database from 'better-sqlite3'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { until } from './support/display.ts'
 import { type Program, pageAfterCrash, startProgram } from './support/program.ts'
+import { openRecords } from './support/records.ts'
 
 /** The pickers over a real field: their keys are the display's own, taken and given back. */
 let program: Program
@@ -12,7 +11,7 @@ let field: ReturnType<Page['locator']>
 beforeAll(async () => {
   program = await startProgram({ settings: { language: 'en', theme: 'light' } })
   const { main, dataFolder } = program
-  const database = new Database(join(dataFolder, 'users/_local/vyra.db'))
+  const database = openRecords(dataFolder)
   const insert = database.prepare(
     "INSERT INTO history (id, original_text, mode, status, duration, word_count, created_at, updated_at, app_version) VALUES (?, ?, 'dictation', 'completed', 1, 1, ?, ?, '1')",
   )

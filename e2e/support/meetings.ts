@@ -1,5 +1,4 @@
-import { join } from 'node:path'
-import Database from 'better-sqlite3'
+import { openRecords } from './records.ts'
 
 interface SampleMeeting {
   title: string | null
@@ -14,7 +13,7 @@ interface SampleMeeting {
 
 /** Writes meetings as earlier runs of the program would have left them. Answers their ids. */
 export function writeMeetings(dataFolder: string, meetings: readonly SampleMeeting[]): string[] {
-  const database = new Database(join(dataFolder, 'users/_local/vyra.db'))
+  const database = openRecords(dataFolder)
   const insertMeeting = database.prepare(
     `INSERT INTO meeting_sessions
      (id, title, status, error_message, raw_transcript, started_at, ended_at, duration_ms, created_at, updated_at)

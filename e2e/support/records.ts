@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import type { HistoryEntry } from '../../src/shared/records/types.ts'
+import { sameLetters } from '../../src/shared/texts/same-letters.ts'
 import { ask, type Program } from './program.ts'
 
 interface SampleRecord {
@@ -14,9 +15,16 @@ interface SampleRecord {
   errorCode?: number
 }
 
+/** The program's own database, with what its search tables call. */
+export function openRecords(dataFolder: string): Database.Database {
+  const database = new Database(join(dataFolder, 'users/_local/vyra.db'))
+  database.function('same_letters', { deterministic: true }, (text) => sameLetters(String(text)))
+  return database
+}
+
 /** Writes records as earlier runs of the program would have left them; a page that is open doesn't hear of it. */
 export function writeRecords(dataFolder: string, records: readonly SampleRecord[]): void {
-  const database = new Database(join(dataFolder, 'users/_local/vyra.db'))
+  const database = openRecords(dataFolder)
   const insertRecord = database.prepare(
     `INSERT INTO history (id, original_text, title, mode, status, duration, word_count, audio_local_path, error_code, created_at, updated_at)
      VALUES (?, ?, ?, 'dictation', ?, 2, ?, ?, ?, ?, ?)`,

@@ -14,17 +14,16 @@ import {
   openForUser,
   openLocal,
 } from './database.ts'
-import { waitOnceForLocks } from './lock-patience.ts'
 import { RECORD_TABLES } from './table-scripts.ts'
 import * as tables from './tables.ts'
 import { dataFolderPerTest } from './test-folder.ts'
 
 const folder = dataFolderPerTest()
 
-test('the file holds what the queries expect: columns, defaults, keys and indexes', () => {
+test('the file holds what the queries expect: columns, defaults and keys', () => {
   const { $client } = getDatabase()
   for (const table of Object.values(tables) as SQLiteTable[]) {
-    const { name, columns, indexes, primaryKeys } = getTableConfig(table)
+    const { name, columns, primaryKeys } = getTableConfig(table)
     const stored = $client.pragma(`table_info(${name})`) as Record<string, unknown>[]
     const described = columns.map((column) => ({
       name: column.name,
@@ -40,20 +39,6 @@ test('the file holds what the queries expect: columns, defaults, keys and indexe
       notnull: pk && primaryKeys.length === 0 ? 0 : notnull,
     }))
     expect(comparable.sort(byName), name).toEqual(described.sort(byName))
-
-    const storedIndexes = ($client.pragma(`index_list(${name})`) as { name: string; unique: number }[])
-      .filter((index) => index.name.startsWith('idx_'))
-      .map((index) => ({
-        name: index.name,
-        unique: index.unique === 1,
-        columns: ($client.pragma(`index_info(${index.name})`) as { name: string }[]).map((column) => column.name),
-      }))
-    const describedIndexes = indexes.map(({ config }) => ({
-      name: config.name,
-      unique: config.unique,
-      columns: config.columns.map((column) => (column as { name: string }).name),
-    }))
-    expect(storedIndexes.sort(byName), name).toEqual(describedIndexes.sort(byName))
   }
 
   function nameOf(value: object): string {
@@ -175,29 +160,6 @@ test('a database that a backup program has locked is waited for', async () => {
   openForUser('ann')
   expect(getCurrentUserId()).toBe('ann')
   await ended
-})
-
-test('a lock that outlasts the patience is waited for once, until a write gets through', () => {
-  const connection = new Connection(folder.path('locked.db'))
-  connection.exec('CREATE TABLE notes (text)')
-  connection.pragma('busy_timeout = 1000')
-  waitOnceForLocks(connection)
-  const write = connection.prepare("INSERT INTO notes VALUES ('said')")
-  const other = new Connection(folder.path('locked.db'))
-  const waitedMs = () => {
-    const began = performance.now()
-    expect(() => write.run()).toThrow('locked')
-    return performance.now() - began
-  }
-  other.exec('BEGIN EXCLUSIVE')
-  expect(waitedMs()).toBeGreaterThan(900)
-  expect(waitedMs()).toBeLessThan(900)
-  other.exec('ROLLBACK')
-  write.run()
-  other.exec('BEGIN EXCLUSIVE')
-  expect(waitedMs()).toBeGreaterThan(900)
-  other.close()
-  connection.close()
 })
 
 test('a switch is told once, to everyone, and closing tells nothing', () => {

@@ -11,10 +11,8 @@ import { getLogger } from '../system/logger.ts'
 import { emitAccountScopeChanged, isValidScopeId, LOCAL_SCOPE_ID } from './account-scope.ts'
 import { isDamage, isDiskFull, isFoundDamaged, repairOnDemand, setDamagedAside } from './damage.ts'
 import { archiveLegacyDatabase } from './legacy-database.ts'
-import { waitOnceForLocks } from './lock-patience.ts'
 import { copyAllRows } from './rescue.ts'
-import { applySchema, applyTables } from './schema.ts'
-import { fillSearchTables, isFilled } from './search-index.ts'
+import { applySchema } from './schema.ts'
 import { removeDatabase } from './set-aside.ts'
 
 export const LOCAL_USER_ID = LOCAL_SCOPE_ID
@@ -33,7 +31,6 @@ interface OpenDatabase {
 
 /** For all that is stored together. */
 const TO_DISK_AFTER_MS = 100
-const LOCK_PATIENCE_MS = 5000
 
 const log = getLogger('database')
 const staleListeners = new Listeners<AccountDatabase>((thrown) =>
@@ -102,15 +99,12 @@ export function getUserDbPath(userId: string): string {
   return join(app.getPath('userData'), 'users', userId, 'vyra.db')
 }
 
-export function openLocal(lockPatienceMs?: number): { created: boolean; dbPath: string } {
-  return openForUser(LOCAL_USER_ID, lockPatienceMs)
+export function openLocal(): { created: boolean; dbPath: string } {
+  return openForUser(LOCAL_USER_ID)
 }
 
-/**
- * Switches to an account's database. Until the new one is open and complete the old one stays current. Everything
- * stands still while it waits for another program's lock, as long as `lockPatienceMs` says.
- */
-export function openForUser(userId: string, lockPatienceMs = LOCK_PATIENCE_MS): { created: boolean; dbPath: string } {
+/** Switches to an account's database. Until the new one is open and complete the old one stays current. */
+export function openForUser(userId: string): { created: boolean; dbPath: string } {
   if (!userId) throw openFailure('openForUser requires a userId')
   if (current?.userId === userId) {
     log.info(`Database already open for user: ${userId}`)
@@ -121,47 +115,13 @@ export function openForUser(userId: string, lockPatienceMs = LOCK_PATIENCE_MS): 
   const existed = existsSync(dbPath)
   mkdirSync(dirname(dbPath), { recursive: true })
   log.info(`Opening database for user ${userId} at: ${dbPath} (existed=${existed})`)
-  const { database, aside } = openOrReplace(dbPath, userId, lockPatienceMs)
+  const { database, aside } = openOrReplace(dbPath, userId)
   closeCurrent()
   current = { database, userId }
   log.info(`Database opened for user: ${userId}`)
   emitAccountScopeChanged(userId)
   if (aside) damage.tell(aside)
   return { created: !existed, dbPath }
-}
-
-/**
- * For a start that is about to open this database: one from before there were search tables gets them here, while the
- * window can be used. `onWork` hears when there is work to do. What fails is up to the opening.
- */
-export async function prepareForUser(userId: string, onWork: () => void): Promise<void> {
-  const path = getUserDbPath(userId)
-  if (!existsSync(path) || hasSearchTables(path)) return
-  onWork()
-  let connection: Connection.Database | undefined
-  try {
-    connection = new Connection(path, { timeout: 0 })
-    applyTables(connection)
-    await fillSearchTables(connection)
-  } catch (thrown) {
-    log.warn(`Search tables not filled before the opening: ${causeOf(thrown)}`)
-  } finally {
-    connection?.close()
-  }
-}
-
-/** Also of a database that can't be read now: its opening finds out why. */
-function hasSearchTables(path: string): boolean {
-  try {
-    const connection = new Connection(path, { readonly: true, timeout: 0 })
-    try {
-      return isFilled(connection)
-    } finally {
-      connection.close()
-    }
-  } catch (thrown) {
-    return !/no such table/.test(causeOf(thrown))
-  }
 }
 
 export function closeCurrent(): void {
@@ -177,19 +137,15 @@ export function closeCurrent(): void {
   log.info(`Database closed (user was: ${userId})`)
 }
 
-function openOrReplace(
-  path: string,
-  userId: string,
-  lockPatienceMs: number,
-): { database: AccountDatabase; aside?: string } {
+function openOrReplace(path: string, userId: string): { database: AccountDatabase; aside?: string } {
   try {
     try {
-      return { database: connect(path, lockPatienceMs) }
+      return { database: connect(path) }
     } catch (thrown) {
       if (!isDamage(thrown)) throw thrown
       const aside = setDamagedAside(path)
       log.error(`Damaged database set aside: ${path} -> ${aside} (${causeOf(thrown)})`)
-      const database = connect(path, lockPatienceMs)
+      const database = connect(path)
       if (!copyAllRows(aside, database.$client)) return { database, aside }
       log.info('All its rows are in the new one')
       removeDatabase(aside)
@@ -205,15 +161,12 @@ function openOrReplace(
   }
 }
 
-function connect(path: string, lockPatienceMs: number): AccountDatabase {
-  const connection = new Connection(path, { timeout: lockPatienceMs })
+function connect(path: string): AccountDatabase {
+  const connection = new Connection(path)
   try {
-    // Only this wait is the caller's: a migration that met a lock would be left out.
-    connection.exec('BEGIN IMMEDIATE; COMMIT')
     applySchema(connection)
     if (isFoundDamaged(path, connection)) throw new Connection.SqliteError('damage found', 'SQLITE_CORRUPT')
     repairOnDemand(connection, path)
-    waitOnceForLocks(connection)
     return drizzle({ client: connection })
   } catch (thrown) {
     try {

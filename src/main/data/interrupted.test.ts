@@ -4,7 +4,7 @@ import { app } from 'electron'
 import { expect, test, vi } from 'vitest'
 import { importDictionary } from '../dictionary/dictionary-files.ts'
 import { deleteHistoryLocally } from '../records/history-deletion.ts'
-import { closeCurrent, getDatabase, openForUser, openLocal, prepareForUser } from './database.ts'
+import { closeCurrent, getDatabase, openForUser, openLocal } from './database.ts'
 import { importLocalModeData } from './local-mode-import.ts'
 import { RECORD_TABLES } from './table-scripts.ts'
 import { history } from './tables.ts'
@@ -65,20 +65,20 @@ async function interruptEverywhere(operation: () => unknown, check: () => unknow
   }
 }
 
-test.each([
-  ['opening', () => openForUser('ann')],
-  ['preparing', () => prepareForUser('ann', () => {})],
-])('%s an early database: the next start finds every entry and completes the rest', async (_, operation) => {
+test('opening an early database: the next start finds every entry and completes the rest', async () => {
   mkdirSync(folder.path('users', 'ann'))
   const early = new Connection(folder.path('users', 'ann', 'vyra.db'))
   early.exec(RECORD_TABLES)
   addEntries(early)
   early.close()
-  const moments = await interruptEverywhere(operation, () => {
-    openForUser('ann')
-    expect([count('history'), count('history_fts'), indexed()]).toEqual([ROWS, ROWS, ROWS])
-    expect(getDatabase().select().from(history).get()).toMatchObject({ title: null, isFavorite: false })
-  })
+  const moments = await interruptEverywhere(
+    () => openForUser('ann'),
+    () => {
+      openForUser('ann')
+      expect([count('history'), count('history_fts'), indexed()]).toEqual([ROWS, ROWS, ROWS])
+      expect(getDatabase().select().from(history).get()).toMatchObject({ title: null, isFavorite: false })
+    },
+  )
   expect(moments).toBeGreaterThan(15)
 })
 

@@ -34,12 +34,6 @@ const CONNECTION_SETTINGS = [
  * rewritten, so an older version of the program can still open the file.
  */
 export function applySchema(connection: Connection): void {
-  applyTables(connection)
-  applySearchIndexSchema(connection)
-}
-
-/** All but the search tables. */
-export function applyTables(connection: Connection): void {
   for (const setting of CONNECTION_SETTINGS) connection.pragma(setting)
   applyScript(connection, RECORD_TABLES)
   applyScript(connection, KNOWLEDGE_TABLES)
@@ -48,6 +42,7 @@ export function applyTables(connection: Connection): void {
   applyScript(connection, TYPING_TABLES)
   migrate(connection)
   applyScript(connection, SYNC_TABLES)
+  applySearchIndexSchema(connection)
 }
 
 /**

@@ -1,7 +1,7 @@
 import { eq } from 'drizzle-orm'
 import { expect, test, vi } from 'vitest'
 import { SqliteChunkStore } from '../knowledge/chunk-store.ts'
-import { closeCurrent, getDatabase, onDatabaseSetAside, openForUser, openLocal, prepareForUser } from './database.ts'
+import { closeCurrent, getDatabase, onDatabaseSetAside, openForUser, openLocal } from './database.ts'
 import { clearSearchedTable, hasAllFtsTables } from './search-index.ts'
 import { history } from './tables.ts'
 import { dataFolderPerTest } from './test-folder.ts'
@@ -19,37 +19,21 @@ const add = (...ids: string[]) => {
   }
 }
 
-test('search entries follow their rows, also where the row numbers no longer agree', () => {
+test('search entries follow their rows, also after a tool has numbered the rows anew', () => {
   add('a', 'b', 'c', 'd')
   client().exec("DELETE FROM history WHERE id = 'a'")
-  // Numbers the rows anew, but not their search entries.
   client().exec('VACUUM')
+  closeCurrent()
+  openLocal()
   add('e', 'f')
   client().exec(`UPDATE history SET title = 'T' WHERE id IN ('b', 'e'); UPDATE history SET is_favorite = 1;
     DELETE FROM history WHERE id = 'c'`)
-  expect(indexed()).toEqual(['b:T\nb\n\n', 'd:\nd\n\n', 'e:T\ne\n\n', 'f:\nf\n\n'])
+  expect(indexed()).toEqual(['b:t\nb\n\n', 'd:\nd\n\n', 'e:t\ne\n\n', 'f:\nf\n\n'])
 
   expect(client().transaction(() => clearSearchedTable(client(), 'history'))()).toBe(4)
   add('g')
   expect(indexed()).toEqual(['g:\ng\n\n'])
   expect(hasAllFtsTables(client())).toBe(true)
-})
-
-test('long records of an early version are indexed one after the other, and the window is served in between', async () => {
-  add('a', 'b', 'c', 'd')
-  client().exec(`UPDATE history SET polished_text = printf('%.400000c', 'x'); DELETE FROM history_fts;
-    DELETE FROM sync_state`)
-  closeCurrent()
-  let turns = 0
-  const served = setInterval(() => turns++, 0)
-  const onWork = vi.fn()
-  await prepareForUser('_local', onWork)
-  clearInterval(served)
-  expect(turns).toBeGreaterThan(2)
-  await prepareForUser('_local', onWork)
-  expect(onWork).toHaveBeenCalledTimes(1)
-  openLocal()
-  expect(indexed()).toHaveLength(4)
 })
 
 test.each([
@@ -91,5 +75,5 @@ test.each([
   const rename = getDatabase().update(history).set({ title: 'T' }).where(eq(history.id, 'b'))
   getDatabase().transaction(() => rename.run())
   add('c')
-  expect(indexed()).toEqual(['a:\na\n\n', 'b:T\nb\n\n', 'c:\nc\n\n'])
+  expect(indexed()).toEqual(['a:\na\n\n', 'b:t\nb\n\n', 'c:\nc\n\n'])
 })

@@ -1,25 +1,24 @@
-import { setImmediate as immediately } from 'node:timers/promises'
 import type BetterSqlite3 from 'better-sqlite3'
 import { causeOf } from '../../shared/errors.ts'
 import { searchWords } from '../../shared/knowledge/search-words.ts'
+import { sameLetters } from '../../shared/texts/same-letters.ts'
 import { getLogger } from '../system/logger.ts'
 
 type Connection = BetterSqlite3.Database
 
 const log = getLogger('database')
 
-const BACKFILL_FLAG = 'fts5Backfill:v1'
-/** Of text that is indexed at once: some hundredths of a second. */
-const PIECE_BYTES = 300_000
+const BACKFILL_FLAG = 'fts5Backfill:v2'
 
-/** What each search table holds of its base table: these columns, joined by line feeds. */
+/** What each search table holds of its base table: these columns, joined by line feeds, as `sameLetters` has them. */
 const SEARCHED_COLUMNS = {
   history: ['title', 'original_text', 'polished_text', 'summary_text'],
   meeting_sessions: ['title', 'edited_transcript', 'raw_transcript'],
   meeting_memos: ['content'],
 }
 
-type SearchedTable = keyof typeof SEARCHED_COLUMNS
+export type SearchedTable = keyof typeof SEARCHED_COLUMNS
+const SEARCHED_TABLES = Object.keys(SEARCHED_COLUMNS) as SearchedTable[]
 
 /** What the passages of the user's documents are found by. It follows their vectors, and has the same ids. */
 const PASSAGE_WORDS = `
@@ -33,53 +32,34 @@ INSERT INTO rag_words (rowid, words)
  * without them, only slower, so a failure here never stops a database from opening.
  */
 export function applySearchIndexSchema(connection: Connection): void {
-  addSearchWords(connection)
+  connection.function('same_letters', { deterministic: true }, (text) => text && sameLetters(String(text)))
+  connection.function('search_words', { deterministic: true }, (text) => searchWords(String(text)).join(' '))
   try {
-    createSearchTables(connection)
-    if (!isFilled(connection)) connection.transaction(() => backfill(connection)).immediate()
+    if (!isInStep(connection)) rebuildSearchIndex(connection)
   } catch (thrown) {
-    log.warn(`FTS5 search index setup failed, and the index is made anew: ${causeOf(thrown)}`)
-    try {
-      rebuildSearchIndex(connection)
-    } catch (failure) {
-      log.warn(`FTS5 search index setup skipped: ${causeOf(failure)}`)
-    }
+    log.warn(`FTS5 search index setup skipped: ${causeOf(thrown)}`)
   }
 }
 
-/**
- * Does the same in pieces, between which the window can be used: years of records from before there were search
- * tables take a minute. Whoever ends the program meanwhile loses nothing, the next start begins anew.
- */
-export async function fillSearchTables(connection: Connection): Promise<void> {
-  addSearchWords(connection)
-  createSearchTables(connection)
-  connection.exec('BEGIN IMMEDIATE')
-  for (const _ of backfillPieces(connection)) await immediately()
-  connection.exec('COMMIT')
+function isInStep(connection: Connection): boolean {
+  try {
+    connection.exec('SELECT rowid FROM rag_words LIMIT 1')
+    const isFilled = connection.prepare('SELECT 1 FROM sync_state WHERE key = ?').get(BACKFILL_FLAG) !== undefined
+    return isFilled && SEARCHED_TABLES.every((table) => hasSameNumbers(connection, table))
+  } catch {
+    return false
+  }
 }
 
-export function isFilled(connection: Connection): boolean {
-  return connection.prepare('SELECT 1 FROM sync_state WHERE key = ?').get(BACKFILL_FLAG) !== undefined
-}
-
-function addSearchWords(connection: Connection): void {
-  connection.function('search_words', { deterministic: true }, (text) => searchWords(String(text)).join(' '))
-}
-
-function createSearchTables(connection: Connection): void {
-  const script = Object.entries(SEARCHED_COLUMNS)
-    .map(([table, columns]) => searchTableScript(table, columns))
-    .join('')
-  const hasPassageWords = connection.prepare("SELECT 1 FROM sqlite_master WHERE name = 'rag_words'").get()
-  connection
-    .transaction(() => connection.exec(script + (hasPassageWords ? deletingSecurely('rag_words') : PASSAGE_WORDS)))
-    .immediate()
+/** Tools that compact a database number its rows anew, the last one included, but not their search entries. */
+function hasSameNumbers(connection: Connection, table: SearchedTable): boolean {
+  const last = `SELECT id IS (SELECT row_id FROM ${table}_fts WHERE rowid = ${table}.rowid) FROM ${table}`
+  return connection.prepare(`${last} ORDER BY rowid DESC LIMIT 1`).pluck().get() !== 0
 }
 
 export function hasAllFtsTables(connection: Connection): boolean {
   try {
-    const tables = Object.keys(SEARCHED_COLUMNS).map((table) => `${table}_fts`)
+    const tables = SEARCHED_TABLES.map((table) => `${table}_fts`)
     const found = connection.prepare(
       'SELECT count(*) FROM sqlite_master WHERE name IN (SELECT value FROM json_each(?))',
     )
@@ -91,15 +71,20 @@ export function hasAllFtsTables(connection: Connection): boolean {
 
 /** Makes all search tables anew from their base tables. */
 export function rebuildSearchIndex(connection: Connection): void {
-  connection.transaction(() => {
-    for (const [table, columns] of Object.entries(SEARCHED_COLUMNS)) {
+  const rebuild = connection.transaction(() => {
+    for (const table of SEARCHED_TABLES) {
       dropSearchTable(connection, table)
-      connection.exec(searchTableScript(table, columns))
+      connection.exec(searchTableScript(table))
+      connection.exec(`INSERT INTO ${table}_fts (rowid, row_id, search_text) ${searchedTexts(table)}`)
     }
-    backfill(connection)
     dropIndex(connection, 'rag_words')
     connection.exec(PASSAGE_WORDS)
-  })()
+    const now = Date.now()
+    connection
+      .prepare('INSERT OR REPLACE INTO sync_state (key, value, updated_at) VALUES (?, ?, ?)')
+      .run(BACKFILL_FLAG, String(now), now)
+  })
+  rebuild.immediate()
 }
 
 /**
@@ -111,7 +96,7 @@ export function clearSearchedTable(connection: Connection, table: SearchedTable)
   if (!connection.prepare('SELECT 1 FROM sqlite_master WHERE name = ?').get(`${table}_fts`)) return remove()
   dropSearchTable(connection, table)
   const removed = remove()
-  connection.exec(searchTableScript(table, SEARCHED_COLUMNS[table]))
+  connection.exec(searchTableScript(table))
   return removed
 }
 
@@ -154,65 +139,28 @@ function dropIndex(connection: Connection, name: string): void {
 }
 
 function deletingSecurely(index: string): string {
-  return `INSERT INTO ${index} (${index}, rank) SELECT 'secure-delete', 1
-  WHERE NOT EXISTS (SELECT 1 FROM ${index}_config WHERE k = 'secure-delete' AND v = 1);`
+  return `INSERT INTO ${index} (${index}, rank) VALUES ('secure-delete', 1);`
 }
 
-/**
- * An entry takes its base row's own number wherever that is free, because `row_id` has no index: finding
- * an entry by it reads the whole search table, which would make each edit as slow as the history is long.
- */
-function searchTableScript(table: string, columns: string[]): string {
+/** An entry has its base row's own number: `row_id` has no index. */
+function searchTableScript(table: SearchedTable): string {
+  const columns = SEARCHED_COLUMNS[table]
   const fts = `${table}_fts`
-  const remove = `DELETE FROM ${fts} WHERE rowid IN (
-    SELECT ${fts}.rowid
-    FROM (SELECT old.id AS id WHERE (SELECT row_id FROM ${fts} WHERE rowid = old.rowid) IS NOT old.id) AS elsewhere
-    CROSS JOIN ${fts} ON ${fts}.row_id = elsewhere.id
-    UNION ALL
-    SELECT old.rowid WHERE (SELECT row_id FROM ${fts} WHERE rowid = old.rowid) = old.id
-  );`
-  const add = `INSERT INTO ${fts} (rowid, row_id, search_text)
-  SELECT iif(EXISTS (SELECT 1 FROM ${fts} WHERE rowid = new.rowid), NULL, new.rowid), new.id, ${searchText(columns, 'new.')};`
+  const remove = `DELETE FROM ${fts} WHERE rowid = old.rowid;`
+  const add = `INSERT INTO ${fts} (rowid, row_id, search_text) SELECT new.rowid, new.id, ${searchText(columns, 'new.')};`
   return `
-CREATE VIRTUAL TABLE IF NOT EXISTS ${fts} USING fts5(row_id UNINDEXED, search_text, tokenize = 'trigram');
+CREATE VIRTUAL TABLE ${fts} USING fts5(row_id UNINDEXED, search_text, tokenize = 'trigram');
 ${deletingSecurely(fts)}
-CREATE TRIGGER IF NOT EXISTS trg_${fts}_ai AFTER INSERT ON ${table} BEGIN
-  ${add}
-END;
-CREATE TRIGGER IF NOT EXISTS trg_${fts}_ad AFTER DELETE ON ${table} BEGIN
-  ${remove}
-END;
-CREATE TRIGGER IF NOT EXISTS trg_${fts}_au AFTER UPDATE OF ${columns.join(', ')} ON ${table} BEGIN
-  ${remove}
-  ${add}
-END;`
+CREATE TRIGGER trg_${fts}_ai AFTER INSERT ON ${table} BEGIN ${add} END;
+CREATE TRIGGER trg_${fts}_ad AFTER DELETE ON ${table} BEGIN ${remove} END;
+CREATE TRIGGER trg_${fts}_au AFTER UPDATE OF ${columns.join(', ')} ON ${table} BEGIN ${remove} ${add} END;`
+}
+
+/** What the search table holds, read from the table itself. */
+export function searchedTexts(table: SearchedTable): string {
+  return `SELECT rowid, id AS row_id, ${searchText(SEARCHED_COLUMNS[table])} AS search_text FROM ${table}`
 }
 
 function searchText(columns: string[], row = ''): string {
-  return columns.map((column) => `coalesce(${row}${column}, '')`).join(' || char(10) || ')
-}
-
-function backfill(connection: Connection): void {
-  for (const _ of backfillPieces(connection));
-}
-
-function* backfillPieces(connection: Connection): Generator<void> {
-  for (const [table, columns] of Object.entries(SEARCHED_COLUMNS)) {
-    connection.exec(`DELETE FROM ${table}_fts`)
-    const bytes = columns.map((column) => `coalesce(octet_length(${column}), 0)`).join(' + ')
-    const pieces = connection
-      .prepare<[], { first: number; last: number }>(`SELECT min(rowid) AS first, max(rowid) AS last
-  FROM (SELECT rowid, sum(${bytes}) OVER (ORDER BY rowid) / ${PIECE_BYTES} AS piece FROM ${table}) GROUP BY piece`)
-      .all()
-    const fill = connection.prepare(`INSERT INTO ${table}_fts (rowid, row_id, search_text)
-  SELECT rowid, id, ${searchText(columns)} FROM ${table} WHERE rowid BETWEEN ? AND ?`)
-    for (const { first, last } of pieces) {
-      fill.run(first, last)
-      yield
-    }
-  }
-  const now = Date.now()
-  connection
-    .prepare('INSERT OR REPLACE INTO sync_state (key, value, updated_at) VALUES (?, ?, ?)')
-    .run(BACKFILL_FLAG, String(now), now)
+  return `same_letters(${columns.map((column) => `coalesce(${row}${column}, '')`).join(' || char(10) || ')})`
 }

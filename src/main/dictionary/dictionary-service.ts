@@ -19,8 +19,8 @@ import type {
   NewDictionaryEntry,
 } from '../../shared/dictionary/types.ts'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { anyContains } from '../data/contains.ts'
 import { emptyWriteAheadLog, getDatabase } from '../data/database.ts'
-import { anyContains } from '../data/like-pattern.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { dictionary } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'

@@ -2,27 +2,17 @@ import { count, desc, eq, inArray, type SQL, sql } from 'drizzle-orm'
 import { isCommandResult } from '../../shared/dictation/command-result.ts'
 import { normalizeMemoTag } from '../../shared/records/memo-tag.ts'
 import type { HistoryEntry, HistoryListPage, HistoryMode } from '../../shared/records/types.ts'
+import { findRows, isAmong } from '../data/contains.ts'
 import { getDatabase } from '../data/database.ts'
-import { allContained, anyContains } from '../data/like-pattern.ts'
 import { history, memoTags } from '../data/tables.ts'
 
-export const SEARCHED_HISTORY_COLUMNS = [history.originalText, history.polishedText, history.title, history.summaryText]
-
-/** Nobody remembers more of them, and the database can't look for thousands. */
+/** Of a pasted text. The database can't look for thousands. */
 const MOST_WORDS = 20
 
 /** Entries that hold the text as it stands, or else, where none does, all of its words. */
-export function textFilter(text: string): SQL | undefined {
-  const asItStands = anyContains(text, SEARCHED_HISTORY_COLUMNS)
-  const words = wordsApart(text)
-  const isFound = () => getDatabase().select({ id: history.id }).from(history).where(asItStands).limit(1).get()
-  return words.length === 0 || isFound() ? asItStands : allContained(words, SEARCHED_HISTORY_COLUMNS)
-}
-
-/** Those to look for where the whole text is found nowhere. */
-export function wordsApart(text: string): string[] {
-  const words = text.trim().split(/\s+/)
-  return words.length === 1 || words.length > MOST_WORDS ? [] : words
+export function textFilter(text: string): SQL {
+  const rows = findRows('history', [text])
+  return isAmong('history', rows.length > 0 ? rows : findRows('history', text.trim().split(/\s+/, MOST_WORDS)))
 }
 
 /** As one parameter, because a statement takes only so many. */

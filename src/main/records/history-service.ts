@@ -17,10 +17,9 @@ import { getForegroundWindowInfo } from '../system/foreground-window.ts'
 import { getLogger } from '../system/logger.ts'
 import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 import { deleteHistoryLocally } from './history-deletion.ts'
-import { carriesTag, favoriteFilter, listed, modeFilter, readPage, textFilter, wordsApart } from './history-queries.ts'
+import { carriesTag, favoriteFilter, listed, modeFilter, readPage, textFilter } from './history-queries.ts'
 import { readHistoryStats } from './history-stats.ts'
 import { generateTitle } from './history-title.ts'
-import { findMatches, findNewestRecords } from './search-queries.ts'
 
 const log = getLogger('HistoryService')
 const DEFAULT_PAGE_SIZE = 50
@@ -46,7 +45,7 @@ const historyService: HistoryService = {
   getById,
   getAll: (params = {}) => list(params),
   list,
-  search,
+  search: ({ query, ...page }) => list({ search: query, ...page }),
   setFavorite,
   update,
   delete: deleteOne,
@@ -128,21 +127,6 @@ function list(params: HistoryQueryParams): HistoryListPage {
     Number.isFinite(beforeCreatedAt) ? lt(history.createdAt, beforeCreatedAt as number) : undefined,
   )
   return readPage(condition, page, pageSize, params.sortOrder === 'asc' ? asc : desc)
-}
-
-/** What `textFilter` finds. The whole page asks for it with each pause in typing. */
-function search({ query, page, pageSize }: HistorySearchParams): HistoryListPage {
-  const limit = (page + 1) * pageSize
-  let { ids, total } = findMatches({ wanted: [query], limit }, findNewestRecords)
-  const words = wordsApart(query)
-  if (total === 0 && words.length > 0) ({ ids, total } = findMatches({ wanted: words, limit }, findNewestRecords))
-  const entries = getDatabase()
-    .select()
-    .from(history)
-    .where(inArray(history.id, listed(ids.slice(page * pageSize))))
-    .orderBy(desc(history.createdAt))
-    .all()
-  return { entries, total, page, pageSize, totalPages: Math.ceil(total / pageSize) }
 }
 
 function setFavorite(id: string, isFavorite: boolean): HistoryEntry | undefined {

@@ -9,17 +9,6 @@ export function normalizeUnifiedSearchQuery(query: string): string {
   return query.slice(0, MAX_QUERY_LENGTH).trim().replace(/\s+/g, ' ')
 }
 
-/** Texts, each written in any of some ways, as the trigram index takes them, without those too short for it. */
-export function toFtsTrigramPhrase(wanted: readonly (readonly string[])[]): string | undefined {
-  const quoted = (way: string) => `"${way.replaceAll('"', '""')}"`
-  const phrases = wanted.filter(areInTrigrams).map((ways) => `(${ways.map(quoted).join(' OR ')})`)
-  return phrases.join(' AND ') || undefined
-}
-
-export function areInTrigrams(ways: readonly string[]): boolean {
-  return ways.every((way) => !way.includes('\0') && [...way].length >= 3)
-}
-
 export function includesAll(text: string | null | undefined, wanted: readonly string[]): text is string {
   if (!text) return false
   const searched = sameLetters(text)

@@ -2,7 +2,7 @@ import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { isRecord } from '../../shared/is-record.ts'
 import type { UnifiedSearchParams, UnifiedSearchReply } from '../../shared/records/types.ts'
 import { getLogger } from '../system/logger.ts'
-import { executeUnifiedSearchQueries, findMatches } from './search-queries.ts'
+import { executeUnifiedSearchQueries } from './search-queries.ts'
 import { meetingResult, mergeUnifiedSearchResults, recordResult } from './search-results.ts'
 import { normalizeUnifiedSearchQuery } from './search-text.ts'
 
@@ -43,13 +43,13 @@ function search(params: UnifiedSearchParams): UnifiedSearchReply {
   if (!query) return { query, results: [], total: 0 }
   try {
     let wanted = [query]
-    let matches = findMatches({ wanted, limit }, executeUnifiedSearchQueries)
-    if (matches.total === 0 && query.includes(' ')) {
+    let found = executeUnifiedSearchQueries(wanted, limit)
+    if (found.total === 0 && query.includes(' ')) {
       // Words that somebody remembers seldom stand side by side.
       wanted = query.split(' ')
-      matches = findMatches({ wanted, limit }, executeUnifiedSearchQueries)
+      found = executeUnifiedSearchQueries(wanted, limit)
     }
-    const { records, meetings, memos, total } = matches
+    const { records, meetings, memos, total } = found
     const results = mergeUnifiedSearchResults(
       records.map((record) => recordResult(record, wanted)),
       meetings.map((meeting) => meetingResult(meeting, memos.get(meeting.id), wanted)),

@@ -14,8 +14,8 @@ import {
   splitSentences,
 } from '../../shared/typing/personal/terms.ts'
 import { isLearnablePhrase } from '../../shared/typing/text/learnable-text.ts'
+import { anyContains } from '../data/contains.ts'
 import { getDatabase, onDatabaseStale } from '../data/database.ts'
-import { anyContains } from '../data/like-pattern.ts'
 import { personalPhrases, phraseEdges } from '../data/tables.ts'
 import { attemptBy } from '../system/logged-failures.ts'
 import { getLogger } from '../system/logger.ts'

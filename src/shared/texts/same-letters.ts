@@ -7,8 +7,12 @@ const inHiragana = (text: string) =>
 const ACCENTS = /[\u0300-\u0305\u0307-\u036f]|(?<!и)\u0306/g
 const WITH_STROKES: Record<string, string> = { đ: 'd', ħ: 'h', ı: 'i', ł: 'l', ø: 'o', ς: 'σ' }
 
+/** In which years of records are read much faster. */
+const WITHOUT_VARIANTS = /^[\0-\x7f가-힣]*$/
+
 /** For comparing: alike for all ways to write a text, in either case, with accents or without. */
 export function sameLetters(text: string): string {
+  if (WITHOUT_VARIANTS.test(text)) return text.toLowerCase()
   const plain = text.normalize('NFKD').toLowerCase().replace(ACCENTS, '').normalize('NFC')
   return inHiragana(plain).replace(/[đħıłøς]/g, (letter) => WITH_STROKES[letter] ?? letter)
 }
@@ -23,30 +27,4 @@ export function indexOfLetters(text: string, wanted: string): number {
     place += letter.length
   }
   return found < 0 ? -1 : place
-}
-
-/** Latin, Greek, Cyrillic, kana, and letters in full or half width. */
-const WITH_VARIANTS = [
-  [0x20, 0x24f],
-  [0x370, 0x52f],
-  [0x1e00, 0x1fff],
-  [0x3000, 0x30ff],
-  [0xff01, 0xff9f],
-] as const
-
-let variants: Map<string, string> | undefined
-
-/** All letters that `sameLetters` takes for this one, which it has answered. */
-export function variantsOf(letter: string): string {
-  if (!variants) {
-    variants = new Map()
-    for (const [first, last] of WITH_VARIANTS) {
-      for (let code = first; code <= last; code++) {
-        const variant = String.fromCharCode(code)
-        const same = sameLetters(variant)
-        if (same.length === 1) variants.set(same, (variants.get(same) ?? '') + variant)
-      }
-    }
-  }
-  return variants.get(letter) ?? letter
 }
