@@ -1,5 +1,5 @@
 import { dirname, join, resolve } from 'node:path'
-import { and, desc, eq, isNotNull, ne } from 'drizzle-orm'
+import { and, desc, eq, ne } from 'drizzle-orm'
 import { app } from 'electron'
 import { ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import { normalizeMemoTag } from '../../shared/records/memo-tag.ts'
@@ -79,8 +79,7 @@ function memoMarkdown(rows: readonly ExportRow[], now: Date): string {
 }
 
 function findRows(request: MemoExportRequest, tag: string | undefined): ExportRow[] {
-  const { mode, isFavorite, search, includeUntagged } = request
-  const onlyTagged = tag === undefined && includeUntagged === false
+  const { mode, isFavorite, search } = request
   const text = search?.trim()
   return getDatabase()
     .select({ entry: history, tag: memoTags.tag })
@@ -94,10 +93,9 @@ function findRows(request: MemoExportRequest, tag: string | undefined): ExportRo
         favoriteFilter(isFavorite),
         text ? textFilter(text) : undefined,
         tag === undefined ? undefined : eq(memoTags.tag, tag),
-        onlyTagged ? isNotNull(memoTags.tag) : undefined,
       ),
     )
-    .orderBy(...(onlyTagged ? [memoTags.tag] : []), desc(history.createdAt))
+    .orderBy(desc(history.createdAt))
     .all()
 }
 

@@ -69,7 +69,7 @@ test('exports by tag and day', () => {
 
 - **오전 09:05** (3s): [T] early
 `)
-  expect(read({ includeUntagged: false })).not.toContain('Noon')
+  expect(read({ search: 'noon' })).not.toContain('early')
   configSet('language', 'en')
   expect(read()).toMatch(/^# Records.*## Without tags.*12:30\sPM.*9:05\sAM/s)
   const path = service.exportMarkdown({ tag: 'Work/Plan', mode: 'dictation' })
