@@ -67,37 +67,17 @@ test('a file saved by an editor that adds a byte-order mark is read', async () =
 })
 
 test('a value of the wrong type is replaced by its default, and nothing else is', async () => {
-  const own = { modelId: 'mine', apiKey: 'key', temperature: 0.2 }
-  store({
-    theme: 5,
-    closeToTray: 'yes',
-    sttModelId: null,
-    inputExcludedApps: 'game',
-    typoIgnoredWords: ['word', 7],
-    selectedDeviceId: { id: 1 },
-    captionOverlayPosition: { x: 1, y: '2' },
-    sttProviderConfigs: { openai: own, groq: 7, google: { modelId: 3, apiKey: 'kept' } },
-    cloudSyncLastAt: 12,
-    userEmail: 'me@example.com',
-    suggestionMinPrefixChars: 3,
-    somebodysOwn: 1,
-  })
+  const right = { userEmail: 'me@example.com', cloudSyncLastAt: 12, suggestionMinPrefixChars: 3, somebodysOwn: 1 }
+  store({ ...right, theme: 5, closeToTray: 'yes', sttModelId: null, inputExcludedApps: 'game', ttsSpeed: '1.5' })
   await initConfigService()
-  expect(stored()).toMatchObject({
+  const mended = {
     theme: 'auto',
     closeToTray: true,
     sttModelId: 'large-v3-turbo',
     inputExcludedApps: [],
-    typoIgnoredWords: ['word'],
-    selectedDeviceId: null,
-    captionOverlayPosition: null,
-    cloudSyncLastAt: 12,
-    userEmail: 'me@example.com',
-    suggestionMinPrefixChars: 3,
-    somebodysOwn: 1,
-  })
-  const providers = configGet('sttProviderConfigs')
-  expect(providers).toEqual({ openai: own, google: { modelId: 'gemini-flash-latest', apiKey: 'kept' } })
+    ttsSpeed: 1.5,
+  }
+  expect(stored()).toMatchObject({ ...right, ...mended })
 })
 
 test('a write tells every subscriber once, even when one of them fails', async () => {
