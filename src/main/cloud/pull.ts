@@ -1,23 +1,23 @@
 import { parentOf, type SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { causeOf } from '../../shared/errors.ts'
 import { isUnwritable } from '../data/damage.ts'
-import { getSyncState, setSyncState } from '../data/sync-state.ts'
+import { setSyncState } from '../data/sync-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { takeShortTurns } from '../system/short-turns.ts'
 import { haveLongTexts, meetFields } from './adapters/synced-rows.ts'
 import { TABLE_ADAPTERS } from './adapters/table-adapters.ts'
 import { readingName } from './agreements.ts'
 import { applyRemoteBuiltins, fetchRemoteBuiltins } from './builtin-prompt-sync.ts'
-import { isAfter, MIN_UUID, parseCursor, rowCursor } from './cursor.ts'
+import { MIN_UUID } from './cursor.ts'
 import { deferRow, forgetDeferred, loadDeferred } from './deferred-rows.ts'
 import { isReconciled } from './first-reconcile.ts'
 import { fetchRemoteMemoTagKeys, reconcileMemoTags } from './memo-tag-sync.ts'
 import { pendingOp, pendingOps } from './outbox.ts'
-import type { RemoteRow, SyncRemote } from './remote-port.ts'
+import type { RemoteRow } from './remote-port.ts'
 import { applyRemoteSettings, areSettingsWaiting, fetchRemoteSettings } from './settings-sync.ts'
 import { passAbort, toSyncRemoteError } from './sync-errors.ts'
 import { LAST_PULL_AT, markChanged, type SyncRun } from './sync-run.ts'
-import type { ApplyAnswer, SyncContext, TableAdapter } from './sync-types.ts'
+import type { ApplyAnswer, TableAdapter } from './sync-types.ts'
 import { readNews } from './table-reading.ts'
 import { pullTombstones } from './tombstones.ts'
 
@@ -85,7 +85,6 @@ export async function pullChanges(run: SyncRun): Promise<void> {
 
   run.checkpoint()
   result.isUpToDate = failed.size === 0
-  if (result.isUpToDate && [...context.marks.values()].every(({ isFinal }) => isFinal)) context.known.clear()
   if (result.errors.length === 0) setSyncState(LAST_PULL_AT, String(run.now()))
 }
 
@@ -93,21 +92,15 @@ async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<void> {
   const { entity, filters, rows } = adapter
   meetFields(rows)
   const waiting = [...loadDeferred(entity).keys()].slice(0, DEFERRED_RETRY_BATCH)
-  const isKnown = knownRows(run.context, adapter)
-  const isLong = haveLongTexts(rows)
-  const limit = isLong ? TEXTS_PAGE_SIZE : PULL_PAGE_SIZE
-  const remote = { ...run.context.remote, fetchPage: fetchNewRows(run.context, isKnown, isLong) }
-  const pages = readNews(
-    { ...run, context: { ...run.context, remote } },
-    {
-      name: readingName(entity),
-      table: entity,
-      filters,
-      cursorColumn: 'updated_at',
-      lowestId: MIN_UUID,
-      limit,
-    },
-  )
+  const limit = haveLongTexts(rows) ? TEXTS_PAGE_SIZE : PULL_PAGE_SIZE
+  const pages = readNews(run, {
+    name: readingName(entity),
+    table: entity,
+    filters,
+    cursorColumn: 'updated_at',
+    lowestId: MIN_UUID,
+    limit,
+  })
   let seen = 0
   const giveWay = takeShortTurns()
   for await (const page of pages) {
@@ -117,13 +110,10 @@ async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<void> {
       seen++
       await giveWay()
       const { id } = row
-      if (typeof id !== 'string' || isKnown(row)) continue
+      if (typeof id !== 'string') continue
       const answer = await applyOne(run, adapter, row, id)
       if (answer === 'deferred') deferRow(entity, id, deferred.get(id))
-      else {
-        run.context.known.set(id, row.updated_at)
-        if (deferred.has(id)) forgetDeferred(entity, id)
-      }
+      else if (deferred.has(id)) forgetDeferred(entity, id)
     }
     run.reportProgress(entity, seen)
     // More follow, and whoever has just signed in must not wait for years of them to see the first.
@@ -131,38 +121,6 @@ async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<void> {
   }
   // Last, because a server that is out of order must not use up their tries.
   await retryDeferred(run, adapter, waiting)
-}
-
-type IsKnown = (row: RemoteRow) => boolean
-
-/** What was just sent or received, and what was read before: most readings begin with the last minute of the one before. */
-function knownRows({ known, marks }: SyncContext, { entity, rows, listLocalVersions }: TableAdapter): IsKnown {
-  const name = readingName(entity)
-  const readUntil = parseCursor(getSyncState(`cursor:${name}`))
-  // Somebody wants all of it once more.
-  if (!readUntil && marks.delete(name)) known.clear()
-  const isListed = readUntil && haveLongTexts(rows)
-  const versions = new Map<unknown, number>(isListed ? listLocalVersions().map((row) => [row.id, row.updatedAt]) : [])
-  return (row) => {
-    if (known.has(row.id) && known.get(row.id) === row.updated_at) return true
-    const place = rowCursor(row, 'updated_at')
-    return Boolean(place && !isAfter(place, readUntil)) && versions.get(row.id) === Date.parse(place?.ts ?? '')
-  }
-}
-
-/** Only the times of known rows have to be read: years of meetings may have been uploaded within a minute. */
-function fetchNewRows({ remote, known }: SyncContext, isKnown: IsKnown, isLong: boolean): SyncRemote['fetchPage'] {
-  let isWorthIt = isLong || known.size >= PULL_PAGE_SIZE
-  return async (request) => {
-    if (isWorthIt) {
-      const page = await remote.fetchPage({ ...request, limit: PULL_PAGE_SIZE, columns: 'id,updated_at' })
-      const firstNew = page.findIndex((row) => !isKnown(row))
-      if (firstNew !== 0) return firstNew < 0 ? page : page.slice(0, firstNew)
-    }
-    const page = await remote.fetchPage(request)
-    isWorthIt = page.some(isKnown)
-    return page
-  }
 }
 
 /** What is deleted here stays so. */

@@ -7,8 +7,6 @@ import type { SyncRemoteError } from './sync-errors.ts'
 export interface SyncContext {
   remote: SyncRemote
   userId: string
-  /** The server's times of the rows that were just sent or received, by their ids. */
-  known: Map<unknown, unknown>
   /** How far each table is read. */
   marks: Map<string, ReadingMark>
   /** Whether the run may still write locally: asked again after every wait. */
