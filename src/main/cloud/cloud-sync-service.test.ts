@@ -338,25 +338,3 @@ test('settings follow the account to the next computer and are not sent back', a
   expect(configGet('theme')).toBe('dark')
   expect(service.getState().pendingChanges).toBe(0)
 })
-
-test('a setting that waits for the server is still the account’s own after another account was used', async () => {
-  await start()
-  await signIn('ann@example.com')
-  await synced()
-  backend.fault = ({ path }) => (path.endsWith('/user_settings') ? { status: 503 } : undefined)
-  configSet('theme', 'dark')
-  await service.signOut()
-  backend.fault = undefined
-  await signIn('bob@example.com')
-  await synced()
-  configSet('theme', 'light')
-  await service.pushAll()
-  await service.signOut()
-  await signIn('ann@example.com')
-  await service.pushAll()
-  await synced()
-  expect(await backend.database.query('select theme_mode from user_settings order by theme_mode')).toEqual([
-    { theme_mode: 'dark' },
-    { theme_mode: 'light' },
-  ])
-})

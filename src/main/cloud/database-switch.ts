@@ -5,7 +5,6 @@ import { deleteSyncState } from '../data/sync-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { BACKFILL_FLAG } from './first-reconcile.ts'
 import { stopActiveCapture } from './running-captures.ts'
-import { keepWaitingSettings, takeUpWaitingSettings } from './settings-sync.ts'
 
 const log = getLogger('CloudSyncService')
 
@@ -30,7 +29,6 @@ export class DatabaseSwitch {
     // Already while it opens: whatever was interrupted in this account is ended and queued then.
     this.offlineUserId = userId === LOCAL_USER_ID ? null : userId
     if (current === userId) return
-    if (current) this.keepSettings()
     try {
       const { dbPath, created } = openForUser(userId)
       log.info(`[${tag}] DB opened for ${userId}: ${dbPath} (created=${created})`)
@@ -38,13 +36,7 @@ export class DatabaseSwitch {
       this.offlineUserId = before
       throw thrown
     }
-    attemptSettings(takeUpWaitingSettings)
     this.#onReplaced()
-  }
-
-  /** For whoever is about to close the open database. */
-  keepSettings(): void {
-    attemptSettings(keepWaitingSettings)
   }
 
   async returnToLocal(tag: string): Promise<void> {
@@ -69,14 +61,5 @@ export class DatabaseSwitch {
     } finally {
       clearInterval(showing)
     }
-  }
-}
-
-/** Nobody is kept from an account, or in one, by its settings. */
-function attemptSettings(work: () => void): void {
-  try {
-    work()
-  } catch (thrown) {
-    log.warn(`Waiting settings not kept: ${causeOf(thrown)}`)
   }
 }

@@ -32,12 +32,8 @@ export function remoteToLocalPatch(
   const isKnown = typeof active === 'string' && userInstructionIds.has(active)
   const isNew = isKnown && active !== local.activeInstructionId
   const isGone = active === null && userInstructionIds.has(local.activeInstructionId)
-  let action: string = local.defaultLLMAction
-  if (polishes === false) action = 'none'
-  // An instruction is followed only while the action says so.
-  else if (polishes === true && isKnown && (isNew || action === 'none')) action = 'custom'
-  else if (polishes === true && (action === 'none' || (isGone && action === 'custom'))) action = 'refine'
-  if (action !== local.defaultLLMAction) patch.defaultLLMAction = action
+  if (polishes === false && local.defaultLLMAction !== 'none') patch.defaultLLMAction = 'none'
+  if (polishes === true && local.defaultLLMAction === 'none') patch.defaultLLMAction = 'refine'
   if (isNew) patch.activeInstructionId = active
   if (isGone) patch.activeInstructionId = ''
   return patch

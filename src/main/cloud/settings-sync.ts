@@ -1,7 +1,5 @@
 import { parseActiveInstructionIds } from '../../shared/instructions/instruction-template.ts'
-import { isRecord } from '../../shared/is-record.ts'
-import { parseJsonOrNull } from '../../shared/parse-json.ts'
-import { deleteSyncState, getSyncState, setSyncState } from '../data/sync-state.ts'
+import { getSyncState, setSyncState } from '../data/sync-state.ts'
 import { getCustomInstructionService } from '../instructions/custom-instruction-service.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
@@ -27,7 +25,6 @@ const SETTINGS_COLUMNS = 'user_id,locale,theme_mode,auto_polish_enabled,active_i
 const ATTEMPTS = 3
 /** The instruction that becomes the active one as soon as the server has it. */
 const DEFERRED_INSTRUCTION = 'settings:deferredActiveInstruction'
-const WAITING_SETTINGS = 'settings:waiting'
 
 let isApplying = false
 
@@ -60,14 +57,8 @@ export async function pushSettings(context: SyncContext): Promise<SyncRemoteErro
     const remoteActive = await saveColumns(context, local, chosen)
     assertCurrent(context)
     const agreed: AgreedSettings = Object.fromEntries(chosen.map((key) => [key, local[key]]))
-    // Stored here for the next time, but another action has taken its place.
-    const isGivenUp =
-      chosen.includes('defaultLLMAction') &&
-      local.defaultLLMAction !== 'custom' &&
-      local.activeInstructionId === remoteActive
-    const active = isGivenUp ? '' : local.activeInstructionId
-    if (!isGivenUp && !chosen.includes('activeInstructionId')) rememberDeferred('')
-    else if (!(await pushActiveInstruction(context, active, remoteActive))) {
+    if (!chosen.includes('activeInstructionId')) rememberDeferred('')
+    else if (!(await pushActiveInstruction(context, local.activeInstructionId, remoteActive))) {
       agreed.activeInstructionId = remoteActive ?? ''
     }
     assertCurrent(context)
@@ -176,19 +167,6 @@ export function beginSettings(): void {
 export function noteChosenSetting(key: keyof LocalSettings): void {
   beginSettings()
   if (isAgreedOn()) agreeOn({ [key]: null })
-}
-
-/** Before the account's database is left: the next account's settings take the place of what still waits for the server. */
-export function keepWaitingSettings(): void {
-  if (areSettingsWaiting()) setSyncState(WAITING_SETTINGS, JSON.stringify(readLocalSettings()))
-}
-
-/** What waits is sent as it is set here by then, which would else be another account's choice. */
-export function takeUpWaitingSettings(): void {
-  const kept = parseJsonOrNull(getSyncState(WAITING_SETTINGS))
-  if (!isRecord(kept)) return
-  if (areSettingsWaiting()) takeOver(kept as Partial<LocalSettings>)
-  deleteSyncState(WAITING_SETTINGS)
 }
 
 /** What another device deleted can't stay chosen for dictation. */
