@@ -13,7 +13,7 @@ export interface Agreement {
   marks: ReadonlyMap<string, string>
 }
 
-export const MARK_LENGTH = 6
+const MARK_LENGTH = 6
 const NONE = '-'.repeat(MARK_LENGTH)
 /** Of a value that was sent without an answer: whatever the column holds here differs from it. */
 const IN_DOUBT = '?'.repeat(MARK_LENGTH)
@@ -30,15 +30,12 @@ function hashOf(text: string): string {
   return hash('sha1', text, 'base64url').slice(0, MARK_LENGTH)
 }
 
-/** Where the lines of a row's text are noted, of which it has one at most that is joined. */
-export const linesKey = (id: string) => `lines:${id}`
-
 /** The name under which this database remembers how far it has read the table. */
 export function readingName(entity: SyncEntity): string {
   return `rows:${entity}`
 }
 
-export function forgetReading(entity: SyncEntity): void {
+function forgetReading(entity: SyncEntity): void {
   deleteSyncState(`cursor:${readingName(entity)}`)
   deleteSyncState(`place:${readingName(entity)}`)
 }
@@ -129,5 +126,4 @@ export function doubtExistence(entity: SyncEntity, id: string): void {
 
 export function forgetAgreement(entity: SyncEntity, id: string): void {
   removing().run(entity, id)
-  deleteSyncState(linesKey(id))
 }

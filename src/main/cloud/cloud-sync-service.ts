@@ -23,7 +23,6 @@ import { cloudBackend, isCloudConfigured } from './backend-config.ts'
 import { ChangeRecorder } from './change-recorder.ts'
 import { DatabaseSwitch } from './database-switch.ts'
 import { unregisterDesktopDevice } from './device-registration.ts'
-import { takeOverEarlierRows } from './earlier-versions.ts'
 import { stopActiveCapture, untilMeetingIsSaved } from './running-captures.ts'
 import { SessionRestore } from './session-restore.ts'
 import { clearSessionRecord, loadSessionRecord, saveSessionRecord } from './session-token-store.ts'
@@ -91,8 +90,6 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
     this.#lastSyncAt = configGet('cloudSyncLastAt')
     onConfigChanged((change) => this.#changes.recordSetting(change))
     const stored = loadSessionRecord()
-    // Now, because what is changed while the server can't be reached has to be told from the rest later.
-    takeOverEarlierRows().catch((thrown) => log.warn(`Earlier rows not noted yet: ${causeOf(thrown)}`))
     if (stored && isCloudConfigured()) await this.#restore.start(stored)
     else this.emit('auth-changed', { user: null })
     log.info('CloudSyncService initialized')
@@ -284,7 +281,6 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
       // Somebody may have begun to speak meanwhile.
       await stopActiveCapture('signOut')
     }
-    this.#database.keepSettings()
     try {
       closeCurrent()
       log.info(`[signOut] Reverted to local DB: ${openLocal().dbPath}`)

@@ -4,14 +4,12 @@ import { createQueue } from '../../shared/in-turn.ts'
 import { getCurrentUserId } from '../data/database.ts'
 import { getSyncState } from '../data/sync-state.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
-import { takeOverEarlierRows } from './earlier-versions.ts'
 import { backfillIfNeeded, isReconciled } from './first-reconcile.ts'
 import { outboxCounts, releaseParkedEntries } from './outbox.ts'
 import { pullChanges } from './pull.ts'
 import { pullTombstonesBeforePush, pushChanges } from './push.ts'
 import { sendNextRecording } from './recording-uploads.ts'
 import type { SyncRemote } from './remote-port.ts'
-import { withSecondTry } from './second-try.ts'
 import { assertCurrent } from './sync-errors.ts'
 import { LAST_PULL_AT, markChanged, type SyncRun } from './sync-run.ts'
 import { emptyRunResult, type SyncContext, type SyncEngineStatus, type SyncRunResult } from './sync-types.ts'
@@ -37,13 +35,13 @@ export class SyncEngine extends EventEmitter<{ progress: [SyncProgress]; arrival
   readonly #options: Required<SyncEngineOptions>
   readonly #databaseOwner = getCurrentUserId()
   readonly #inTurn = createQueue()
-  readonly #read: Pick<SyncContext, 'known' | 'marks'> = { known: new Map(), marks: new Map() }
+  readonly #marks: SyncContext['marks'] = new Map()
   #recordings: Promise<void> | undefined
   #isDisposed = false
 
   constructor({ remote, ...options }: SyncEngineOptions) {
     super()
-    this.#options = { now: Date.now, ...options, remote: this.#whileCurrent(withSecondTry(remote)) }
+    this.#options = { now: Date.now, ...options, remote: this.#whileCurrent(remote) }
   }
 
   runFullSync(): Promise<SyncRunResult> {
@@ -103,8 +101,6 @@ export class SyncEngine extends EventEmitter<{ progress: [SyncProgress]; arrival
     return this.#inTurn(async () => {
       const run = this.#begin()
       run.checkpoint()
-      await takeOverEarlierRows()
-      run.checkpoint()
       await work(run)
       return run.result
     })
@@ -135,7 +131,7 @@ export class SyncEngine extends EventEmitter<{ progress: [SyncProgress]; arrival
     const context: SyncContext = {
       remote,
       userId,
-      ...this.#read,
+      marks: this.#marks,
       isCurrent: () => this.isCurrent(),
       reportNews: (entity) => markChanged({ result }, entity),
     }
