@@ -1,15 +1,10 @@
-import { randomUUID } from 'node:crypto'
 import { expect, test } from 'vitest'
-import { closeCurrent, getDatabase, openForUser } from '../data/database.ts'
-import { meetingMemos } from '../data/tables.ts'
+import { getDatabase } from '../data/database.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getDictationTemplateService } from '../dictation-templates/dictation-template-service.ts'
 import { getCustomInstructionService } from '../instructions/custom-instruction-service.ts'
-import { updateMemo } from '../meetings/meeting-memos.ts'
 import { getMeetingDocTemplateService } from '../meetings/model-work/meeting-doc-template-service.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
-import { readRows } from './adapters/local-rows.ts'
-import { takeOverEarlierRows } from './earlier-versions.ts'
 import { enqueueChange } from './outbox.ts'
 import { syncedAccountPerTest } from './testing/synced-account.ts'
 
@@ -39,21 +34,18 @@ test('the active instruction follows as soon as the server knows it', async () =
   expect(configGet('activeInstructionId')).toBe('')
 })
 
-test('a command that is chosen on one device is followed on the others, until another way of polishing is', async () => {
-  const { id } = getCustomInstructionService().create({ name: 'Poem', description: '', prompt: 'As a poem' })
-  await account.engine.runFullSync()
-  const followed = async (change: string) => {
-    await elsewhere(`update user_settings set ${change}, revision = revision + 1`)
-    await account.engine.pull()
-    return [configGet('defaultLLMAction'), configGet('activeInstructionId')]
-  }
-  expect(await followed(`active_instruction_id = '${id}'`)).toEqual(['custom', id])
-  expect(await followed('active_instruction_id = null')).toEqual(['refine', ''])
-  expect(await followed(`active_instruction_id = '${id}'`)).toEqual(['custom', id])
+test('a command that is chosen on one device takes no other way of polishing away, nor does that the command', async () => {
+  const [poem, letter] = ['Poem', 'Letter'].map(
+    (name) => getCustomInstructionService().create({ name, description: '', prompt: name }).id,
+  )
+  configSet('activeInstructionId', poem ?? '')
   configSet('defaultLLMAction', 'summarize')
   enqueueChange('user_settings', 'self', 'upsert')
-  await account.engine.flush()
-  expect(await elsewhere('select active_instruction_id as id from user_settings')).toEqual([{ id: null }])
+  await account.engine.runFullSync()
+  expect(await elsewhere('select active_instruction_id as id from user_settings')).toEqual([{ id: poem }])
+  await elsewhere(`update user_settings set active_instruction_id = '${letter}', revision = revision + 1`)
+  await account.engine.pull()
+  expect([configGet('defaultLLMAction'), configGet('activeInstructionId')]).toEqual(['summarize', letter])
 })
 
 test('of two devices that are new to an account, neither sends what nobody chose', async () => {
@@ -94,38 +86,18 @@ test('a command that another device deleted is chosen no more', async () => {
   expect(configGet('activeInstructionId')).toBe('builtin-formal')
 })
 
-test('commands, forms and notes keep the lines that two devices change apart, also after an update', async () => {
-  const [text, changed, other] = ['first\nsecond', 'FIRST\nsecond', 'first\nSECOND']
-  const [commands, forms] = [getCustomInstructionService(), getDictationTemplateService()]
-  const command = commands.create({ name: 'Mail', description: '', prompt: text }).id
-  const form = forms.create({ name: 'Visit', description: '', fields: [], outputFormat: text }).id
-  const [meetingId, note] = [randomUUID(), randomUUID()]
-  await elsewhere(`insert into meetings (id, user_id, status, started_at)
-    values ('${meetingId}', '${account.userId}', 'completed', now())`)
-  await elsewhere(`insert into meeting_memos (id, user_id, meeting_id, content)
-    values ('${note}', '${account.userId}', '${meetingId}', '${text}')`)
-  await account.engine.runFullSync()
-  // Earlier versions noted the lines of no other texts than minutes and transcripts.
-  getDatabase().$client.exec(`DELETE FROM sync_state WHERE key LIKE 'lines:%';
-    UPDATE sync_state SET value = 'yes' WHERE key = 'has lines'`)
-  closeCurrent()
-  openForUser(account.userId)
-  await takeOverEarlierRows()
-
-  commands.update(command, { prompt: changed })
-  forms.update({ id: form, outputFormat: changed })
-  updateMemo(note, changed)
-  await elsewhere(`update custom_instructions set prompt = '${other}' where id = '${command}'`)
-  await elsewhere(`update user_templates set output_format = '${other}'`)
-  await elsewhere(`update meeting_memos set content = '${other}'`)
-  await account.engine.runFullSync()
-  const joined = 'FIRST\nSECOND'
-  expect([commands.getById(command)?.prompt, forms.getById(form)?.outputFormat]).toEqual([joined, joined])
-  expect(readRows(meetingMemos, [note])).toMatchObject([{ content: joined }])
-  expect(
-    await elsewhere(`select prompt as text from custom_instructions where id = '${command}'
-      union all select output_format from user_templates union all select content from meeting_memos`),
-  ).toEqual([{ text: joined }, { text: joined }, { text: joined }])
+test('a template goes to the server whole, with what another device has changed of it since', async () => {
+  const forms = getDictationTemplateService()
+  const { id } = forms.create({ name: 'Visit', description: '', fields: [], outputFormat: 'old' })
+  await account.engine.flush()
+  await elsewhere("update user_templates set name = 'Call', output_format = 'theirs'")
+  forms.update({ id, outputFormat: 'mine' })
+  const { changed, errors } = await account.engine.flush()
+  expect([changed, errors]).toEqual([['user_templates'], []])
+  expect(forms.getById(id)).toMatchObject({ name: 'Call', outputFormat: 'mine' })
+  expect(await elsewhere('select name, output_format from user_templates')).toEqual([
+    { name: 'Call', output_format: 'mine' },
+  ])
 })
 
 test('templates and edited presets go to the server and come back as they are there', async () => {

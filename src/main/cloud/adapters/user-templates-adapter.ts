@@ -3,13 +3,14 @@ import { isRecord } from '../../../shared/is-record.ts'
 import type { MeetingDocTemplate } from '../../../shared/meetings/documents.ts'
 import { getDictationTemplateService } from '../../dictation-templates/dictation-template-service.ts'
 import { getMeetingDocTemplateService } from '../../meetings/model-work/meeting-doc-template-service.ts'
+import { agree, marksInDoubt } from '../agreements.ts'
 import type { RemoteRow } from '../remote-port.ts'
-import { SyncRemoteError, toSyncRemoteError } from '../sync-errors.ts'
+import { assertCurrent, SyncRemoteError } from '../sync-errors.ts'
 import type { ApplyAnswer, PushOutcome, SyncContext, TableAdapter } from '../sync-types.ts'
-import { beginning, choice, joinedText, requiredText, STAYS_HERE, text, textOr } from './columns.ts'
+import { beginning, choice, requiredText, STAYS_HERE, text, textOr } from './columns.ts'
 import { receiveRow } from './receive-row.ts'
-import { outcomeOf, sendRows } from './send-rows.ts'
-import { syncedRows } from './synced-rows.ts'
+import { outcomeOf } from './send-rows.ts'
+import { marksOf, meetFields, syncedRows, toRemote } from './synced-rows.ts'
 import { isUuid, num, str } from './values.ts'
 
 const KINDS = ['dictation', 'meeting_document'] as const
@@ -29,7 +30,7 @@ const rows = syncedRows<Template>(
     name: requiredText('name'),
     description: textOr('description', ''),
     fields: { name: 'fields', receive: parseFields, send: (fields) => sanitizeFields(fields ?? []) },
-    outputFormat: joinedText(text('output_format')),
+    outputFormat: text('output_format'),
     systemPrompt: text('system_prompt'),
     templateType: STAYS_HERE,
     isBuiltin: STAYS_HERE,
@@ -44,7 +45,15 @@ export const userTemplatesAdapter: TableAdapter = {
   rows,
   listLocalVersions: () => ownTemplates().map(({ id, updatedAt }) => ({ id, updatedAt })),
   hasLocal: (id) => ownTemplates().some((template) => template.id === id),
-  push: (context, ids) => sendRows(context, rows, ids, { receive, add: (values) => addTemplates(context, values) }),
+  async push(context, ids) {
+    meetFields(rows)
+    const failure = await outcomeOf(() => receiveFirst(context, ids.filter(isUuid)))
+    assertCurrent(context)
+    const outcomes = new Map<string, PushOutcome['error']>(ids.map((id) => [id, failure]))
+    for (const template of failure ? [] : rows.read(ids))
+      outcomes.set(template.id, await sendTemplate(context, template))
+    return [...outcomes].map(([id, error]) => ({ id, error }))
+  },
   async pushDeletes({ remote }, ids) {
     const outcomes: PushOutcome[] = []
     for (const id of ids) {
@@ -74,29 +83,32 @@ function receive(row: RemoteRow): ApplyAnswer {
   })
 }
 
-/** The server's function writes over a template that is there, so that it is called only for one that isn't. */
-async function addTemplates({ remote, userId }: SyncContext, values: readonly RemoteRow[]): Promise<string[]> {
-  const added: string[] = []
-  for (const { id, template_kind: kind, ...value } of values) {
-    if ((await remote.updateMatching('user_templates', userId, { id }, { template_kind: kind })) > 0) continue
-    try {
-      await remote.rpc('sync_upsert_user_template_v1', {
-        p_id: id,
-        p_template_kind: kind,
-        p_name: value.name,
-        p_description: value.description,
-        p_fields: value.fields,
-        p_output_format: value.output_format,
-        p_system_prompt: value.system_prompt,
-      })
-    } catch (thrown) {
-      const failure = toSyncRemoteError(thrown)
-      // The id belongs to another account, which no later try changes.
-      throw failure.code === NOT_FOUND ? new SyncRemoteError(failure.message, failure.code, false) : failure
-    }
-    added.push(String(id))
-  }
-  return added
+/** The server takes only whole templates, which would write over what other devices have changed of them since. */
+async function receiveFirst({ remote, userId, reportNews }: SyncContext, ids: readonly string[]): Promise<void> {
+  const found = await remote.selectWhere('user_templates', userId, [{ column: 'id', op: 'in', value: ids }])
+  for (const row of found) if (receive(row) === true) reportNews('user_templates')
+}
+
+async function sendTemplate(context: SyncContext, template: Template): Promise<PushOutcome['error']> {
+  const { entity, fields } = rows
+  const { id } = template
+  const value = toRemote(template, fields)
+  agree(entity, id, { isThere: false, marks: marksInDoubt(new Map(), Object.keys(value)) })
+  const error = await outcomeOf(() =>
+    context.remote.rpc('sync_upsert_user_template_v1', {
+      p_id: id,
+      p_template_kind: value.template_kind,
+      p_name: value.name,
+      p_description: value.description,
+      p_fields: value.fields,
+      p_output_format: value.output_format,
+      p_system_prompt: value.system_prompt,
+    }),
+  )
+  assertCurrent(context)
+  if (!error) agree(entity, id, { isThere: true, marks: marksOf(rows, template) })
+  // The id belongs to another account, which no later try changes.
+  return error?.code === NOT_FOUND ? new SyncRemoteError(error.message, error.code, false) : error
 }
 
 function ownTemplates(): Template[] {
