@@ -1,13 +1,13 @@
 import { mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import Database from 'better-sqlite3'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test } from 'vitest'
 import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
 import { until } from './support/display.ts'
 import { writeMeetings } from './support/meetings.ts'
 import { type Program, startProgram } from './support/program.ts'
+import { openRecords } from './support/records.ts'
 import { removeFolder } from './support/remove-folder.ts'
 import { pretendSpeechModel, SPEECH } from './support/stand-ins.ts'
 import { saveAs } from './support/system-dialog.ts'
@@ -126,7 +126,7 @@ test('a recording goes on, and says so, while speech recognition fails', async (
   await main.getByRole('list', { name: 'Meeting' }).waitFor()
 })
 
-test('a polished transcript reaches whoever has left the meeting meanwhile, and so does the way back', async () => {
+test('a polished transcript reaches whoever has left the meeting meanwhile, and the original stays beside it', async () => {
   writeMeetings(dataFolder, [{ title: 'Support', transcript: '[00:01] so um we we need the more money' }])
   const open = async () => {
     await goTo('Home')
@@ -141,8 +141,7 @@ test('a polished transcript reaches whoever has left the meeting meanwhile, and 
   await button('AI is polishing transcript...').waitFor()
   await button('So, we need more money.').waitFor()
   await main.getByRole('switch').click()
-  await button('Undo').click()
-  await button('so um we we need the more money').click()
+  await main.getByText('so um we we need the more money').waitFor()
 })
 
 test('who looks at the original sees the speakers that were told apart', async () => {
@@ -173,7 +172,7 @@ test('a search leads to the line that it found', async () => {
 test('typed text outlives a failed save and a quit', async () => {
   const [title, content] = ['Budget', '# Old']
   writeMeetings(dataFolder, [{ title, transcript: '[00:01] Old line', documents: [{ title, content }] }])
-  const database = new Database(join(dataFolder, 'users/_local/vyra.db'))
+  const database = openRecords(dataFolder)
   const open = async () => {
     await goTo('Home')
     await goTo('Meeting')

@@ -2,7 +2,6 @@ import { expect, test } from 'vitest'
 import { chunkTranscriptByLines, splitLongLine, splitTextToFit } from './text-chunking.ts'
 import {
   buildTranscriptFromSegments,
-  findAddedLines,
   formatTranscriptLines,
   insertTranscriptLines,
   parseTranscriptLines,
@@ -19,12 +18,10 @@ test.each([
   expect(formatTranscriptLines(parseTranscriptLines(read))).toBe(written)
 })
 
-test('lines that were inserted since are found, and no others', () => {
-  const before = '[00:01] one\n[00:05] two'
+test('lines are put in where their time belongs', () => {
   const late = parseTranscriptLines('[00:01] late\n[00:09] later')
-  expect(findAddedLines(before, insertTranscriptLines(before, late))).toEqual(late)
-  expect(findAddedLines(null, '[00:01] late')).toHaveLength(1)
-  expect(findAddedLines(before, '[00:01] one\n[00:05] changed\n[00:06] new')).toEqual([])
+  const joined = '[00:01] one\n[00:01] late\n[00:05] two\n[00:09] later'
+  expect(insertTranscriptLines('[00:01] one\n[00:05] two', late)).toBe(joined)
 })
 
 test('a line without a time has that of the mark above it', () => {

@@ -61,39 +61,6 @@ export function insertTranscriptLines(transcript: string | null, lines: readonly
   return formatTranscriptLines(joined)
 }
 
-/** What `insertTranscriptLines` has put into a transcript since; nothing when it was changed in another way. */
-export function findAddedLines(
-  before: string | null | undefined,
-  now: string | null | undefined,
-): readonly TranscriptLine[] {
-  const written = (line: TranscriptLine) => formatTranscriptLines([line])
-  const known = parseTranscriptLines(before).map(written)
-  let next = 0
-  const added = parseTranscriptLines(now).filter((line) => {
-    const isKnown = known[next] === written(line)
-    if (isKnown) next++
-    return !isKnown
-  })
-  return next === known.length ? added : []
-}
-
-/** Does to the lines of today's transcript what was done to those of an earlier one; null where none of them is left. */
-export function carryRewriteOver(before: string | null, rewritten: string, now: string | null): string | null {
-  const [old, fresh] = [parseTranscriptLines(before), parseTranscriptLines(rewritten)]
-  if (old.length !== fresh.length) return null
-  const keyOf = ({ timestampMs, text }: TranscriptLine) => `${timestampMs} ${text}`
-  const places = new Map(old.map((line, index) => [keyOf(line), index]))
-  let isCarried = false
-  const lines = parseTranscriptLines(now).map((line) => {
-    const place = places.get(keyOf(line)) ?? -1
-    const change = fresh[place]
-    if (!change) return line
-    isCarried = true
-    return { ...change, speaker: line.speaker === old[place]?.speaker ? change.speaker : line.speaker }
-  })
-  return isCarried ? formatTranscriptLines(lines) : null
-}
-
 /** "SPEAKER_00" becomes the first speaker; a name stays a name. */
 export function formatPyannoteSpeakerLabel(speaker: string, prefix = '화자'): string {
   const id = speaker.trim()

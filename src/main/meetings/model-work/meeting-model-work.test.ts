@@ -68,20 +68,6 @@ test.each([
   expect(getSession(id).editedTranscript).toBe('typed meanwhile')
 })
 
-test.each([
-  ['polish', () => polishTranscript(id, model), 'one.', ''],
-  ['diarization', () => diarizeSession(id, 0, model), 'one', '[화자 1] '],
-])('a %s leaves alone only the lines that are new or other than before', async (_, work, one, speaker) => {
-  store('[00:01] one\n[00:05] two\n[00:07] three')
-  generate.mockImplementationOnce(async () => {
-    updateTranscript(id, '[00:01] one\n[00:03] late\n[00:05] TWO\n[00:07] [화자 2] three')
-    return { text: '[00:01] [화자 1] one.\n[00:05] [화자 1] two.\n[00:07] [화자 1] three' }
-  })
-  await work()
-  const expected = `[00:01] ${speaker}${one}\n[00:03] late\n[00:05] TWO\n[00:07] [화자 2] three`
-  expect(getSession(id).editedTranscript).toBe(expected)
-})
-
 test('a voice is told apart also in what was corrected while the engine listened', async () => {
   store('[00:01] one')
   mkdirSync(dirname(meetingAudioFilePathSync(id)), { recursive: true })
@@ -104,12 +90,6 @@ test('who can be helped with neither voices nor a model learns how to get the vo
   await expect(diarizeSession(id, 0, model)).rejects.toMatchObject({ reason: { key: 'error.download' } })
   vi.mocked(findSpeakerTurns).mockResolvedValueOnce({ segments: [], num_speakers: 0 })
   await expect(diarizeSession(id, 0, model)).rejects.toMatchObject({ code: ErrorCode.LLMServerUnreachable })
-})
-
-test('a correction keeps the missing words that were written down since the page read the transcript', () => {
-  store('[00:01] one\n[00:03] late\n[00:05] two')
-  updateTranscript(id, '[00:01] one\n[00:05] TWO', '[00:01] one\n[00:05] two')
-  expect(getSession(id).editedTranscript).toBe('[00:01] one\n[00:03] late\n[00:05] TWO')
 })
 
 test('one cut-off piece leaves the transcript as it was', async () => {

@@ -32,7 +32,7 @@ export async function polishTranscript(sessionId: string, model: MeetingModel = 
     },
   })
   const polished = glossary.correct(rewritten).text
-  const stored = writeRewrite(sessionId, polished, base, failureCode)
+  writeRewrite(sessionId, polished, base, failureCode)
   log.info(`Auto Polish 완료: sessionId=${sessionId}`)
-  return stored
+  return polished
 }

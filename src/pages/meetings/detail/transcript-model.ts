@@ -16,8 +16,8 @@ interface TranscriptState {
   view: TranscriptView
 }
 
-/** Writes the whole edited transcript, made by someone who knew this much of the raw one. */
-export type SaveTranscript = (text: string, knownRaw: string | null) => Promise<SaveOutcome>
+/** Writes the whole edited transcript. */
+export type SaveTranscript = (text: string) => Promise<SaveOutcome>
 
 /** Both texts of one meeting. An edit shows at once and is taken back when it can't be saved. */
 export class MeetingTranscriptModel extends Observable<TranscriptState> {
@@ -54,7 +54,7 @@ export class MeetingTranscriptModel extends Observable<TranscriptState> {
     if (next === null) return { status: 'skipped', reason: 'no-change' }
     this.publish({ edited: next })
     this.#saving += 1
-    const outcome = await this.#save(next, raw).catch(failedOutcome)
+    const outcome = await this.#save(next).catch(failedOutcome)
     this.#saving -= 1
     if (outcome.ok) return { status: 'saved' }
     if (this.getState().edited === next) this.publish({ edited: previous })

@@ -64,7 +64,7 @@ test('a failed save takes its own edit back, but not a later one', async () => {
   model.setView('raw')
   expect(await model.editSegment('seg-0', 'x')).toEqual({ status: 'skipped', reason: 'read-only-view' })
   expect(saves).toHaveLength(2)
-  // A polishing was undone while the raw text was looked at.
+  // Another device took its changes back while the raw text was looked at.
   model.replaceTranscript('[00:01] a', '[00:01] a')
   expect(model.getState().view).toBe('edited')
 })

@@ -17,8 +17,7 @@ import {
 
 interface TranscriptNotices {
   onSaveFailed: (error: Failure, retry: () => void) => void
-  /** Hands on the way back. */
-  onPolished: (undo: () => void) => void
+  onPolished: () => void
   onPolishFailed: (error: Failure) => void
   onDiarizeFailed: (error: Failure) => void
 }
@@ -27,7 +26,7 @@ function saveViaUpdateTranscript(
   updateTranscript: typeof desktopApi.meetingMode.updateTranscript,
   sessionId: string,
 ): SaveTranscript {
-  return (editedTranscript, knownRaw) => outcomeOf(updateTranscript({ sessionId, editedTranscript, knownRaw }))
+  return (editedTranscript) => outcomeOf(updateTranscript({ sessionId, editedTranscript }))
 }
 
 export function useMeetingTranscript(
@@ -69,16 +68,8 @@ export function useMeetingTranscript(
         onPolishFailed(answer.error)
         return
       }
-      // With what the user has corrected meanwhile.
-      const before = model.getState()
-      show(before.raw, answer.data)
-      onPolished(async () => {
-        const editedTranscript = before.edited ?? before.raw ?? ''
-        const undone = { sessionId, editedTranscript, knownRaw: before.raw, isUndo: true }
-        const restored = await answerOf(desktopApi.meetingMode.updateTranscript(undone))
-        if (restored.success) model.replaceTranscript(model.getState().raw, editedTranscript)
-        else onPolishFailed(restored.error)
-      })
+      show(model.getState().raw, answer.data)
+      onPolished()
     })
 
   /** Hands on the meeting as it is after its speakers were told apart. */
