@@ -29,15 +29,15 @@ beforeEach(() => {
 
 async function leaveWith(text: string): Promise<string[]> {
   vi.stubGlobal('window', {})
-  const { syncNotepadMemo } = await import('./notepad.ts')
-  memos = (await syncNotepadMemo(storage, 'm', text, memos, { addMemo, updateMemo })) ?? memos
+  const { keepAsMemo, saveNotepad } = await import('./notepad.ts')
+  saveNotepad(storage, 'm', text)
+  memos = (await keepAsMemo(storage, 'm', text, memos, { addMemo, updateMemo })) ?? memos
   return memos.slice(1).map(({ content }) => content)
 }
 
 test('a notepad is one note, which changes with it, also after the meeting was closed and opened again', async () => {
   expect(await leaveWith('Ask')).toEqual(['Ask'])
   expect(await leaveWith('Ask Kim ')).toEqual(['Ask Kim'])
-  expect(await leaveWith('Ask Kim')).toEqual(['Ask Kim'])
   expect([addMemo.mock.calls.length, updateMemo.mock.calls.length]).toEqual([1, 1])
   expect(await leaveWith(' ')).toEqual([])
   expect(await leaveWith('New')).toEqual(['New'])
@@ -45,25 +45,12 @@ test('a notepad is one note, which changes with it, also after the meeting was c
   expect(await leaveWith('Deleted elsewhere')).toEqual(['Deleted elsewhere'])
 })
 
-test('a notepad that is left as it was takes nothing back of what another device did', async () => {
-  const { loadNotepad, saveNotepad } = await import('./notepad.ts')
-  saveNotepad(storage, 'm', 'Ask')
-  expect(await leaveWith('Ask')).toEqual(['Ask'])
-  memos = [memo('live', ''), memo('pad', 'Ask Lee')]
-  expect(await leaveWith('Ask')).toEqual(['Ask Lee'])
-  expect(loadNotepad(storage, 'm', memos)).toBe('Ask Lee')
-  expect(await leaveWith('Ask Lee')).toEqual(['Ask Lee'])
-  memos = [memo('live', '')]
-  expect(await leaveWith('Ask Lee')).toEqual([])
-  expect([addMemo.mock.calls.length, updateMemo.mock.calls.length]).toEqual([1, 0])
-})
-
-test('what was written here joins what another device made of the note meanwhile', async () => {
-  const { loadNotepad, saveNotepad } = await import('./notepad.ts')
-  expect(await leaveWith('Budget\nCall Bob')).toEqual(['Budget\nCall Bob'])
-  memos = [memo('live', ''), memo('pad', 'Budget 2027\nCall Bob')]
-  saveNotepad(storage, 'm', 'Budget\nCall Bob and Ann')
-  const joined = 'Budget 2027\nCall Bob and Ann'
-  expect(await leaveWith('Budget\nCall Bob and Ann')).toEqual([joined])
-  expect(loadNotepad(storage, 'm', memos)).toBe(joined)
+test('what was written shows until it is a note, and then what another device makes of it', async () => {
+  const { findNotepadMemo, loadNotepad } = await import('./notepad.ts')
+  addMemo.mockResolvedValueOnce({ success: false } as never)
+  expect(await leaveWith('Ask')).toEqual([])
+  expect(loadNotepad(storage, 'm')).toBe('Ask')
+  await leaveWith('Ask')
+  expect(loadNotepad(storage, 'm')).toBe('')
+  expect(findNotepadMemo(storage, 'm', [memo('pad', 'Ask Lee')])?.content).toBe('Ask Lee')
 })

@@ -9,7 +9,7 @@ import { useExclusive } from '../../ui/use-exclusive.ts'
 import { defaultDraftStorage } from '../drafts.ts'
 import { formatElapsed } from '../labels.ts'
 import lineClasses from '../lines.module.css'
-import { loadNotepad, saveNotepad, syncNotepadMemo } from '../notepad.ts'
+import { findNotepadMemo, keepAsMemo, loadNotepad, saveNotepad } from '../notepad.ts'
 import classes from './detail.module.css'
 import { SectionTitle } from './section-title.tsx'
 
@@ -24,27 +24,29 @@ interface MeetingNotesTabProps {
 export function MeetingNotesTab(props: MeetingNotesTabProps) {
   const { sessionId, recordedMemos, enhancing, onEnhance, onMemosChanged } = props
   const { t } = useI18n()
-  const [notes, setNotes] = useState(() => loadNotepad(defaultDraftStorage(), sessionId, recordedMemos))
+  /** Until it is a note of the meeting, which another device may change as well. */
+  const [written, setWritten] = useState(() => loadNotepad(defaultDraftStorage(), sessionId) || null)
+  const notes = written ?? findNotepadMemo(defaultDraftStorage(), sessionId, recordedMemos)?.content ?? ''
   const [hasFailed, setHasFailed] = useState(false)
   const { exclusively } = useExclusive()
 
   const write = (text: string) => {
-    setNotes(text)
+    setWritten(text)
     setHasFailed(!saveNotepad(defaultDraftStorage(), sessionId, text))
   }
   const leave = () =>
     exclusively(async () => {
-      const memos = await syncNotepadMemo(defaultDraftStorage(), sessionId, notes, recordedMemos)
-      if (memos) onMemosChanged(memos)
+      if (written === null) return
+      const memos = await keepAsMemo(defaultDraftStorage(), sessionId, written, recordedMemos)
+      if (!memos) return
+      onMemosChanged(memos)
+      setWritten((latest) => (latest === written ? null : latest))
+      setHasFailed(false)
     })
   const latestLeave = useRef(leave)
   latestLeave.current = leave
   // A shortcut to another page takes the field away without a blur.
   useEffect(() => () => void latestLeave.current(), [])
-  // Another device may have changed its note. What couldn't be stored here is only in the field.
-  useEffect(() => {
-    if (!hasFailed) setNotes(loadNotepad(defaultDraftStorage(), sessionId, recordedMemos))
-  }, [hasFailed, sessionId, recordedMemos])
 
   return (
     <>
