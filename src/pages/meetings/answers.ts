@@ -23,8 +23,6 @@ export interface Report {
   severity?: 'error' | 'success'
   /** What the user typed is in here: it is offered once more. */
   retry?: () => void
-  /** What was typed into a meeting that is gone: it can be copied. */
-  typed?: string
   /** The meeting that it is about, for who wants to see it. */
   meetingId?: string
 }

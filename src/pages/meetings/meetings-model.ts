@@ -8,7 +8,6 @@ import type {
 import { answerOf, desktopApi } from '../desktop-api.ts'
 import { Observable } from '../observable.ts'
 import type { Report } from './answers.ts'
-import { typedTexts } from './drafts.ts'
 import type { MeetingFailure } from './error-info.ts'
 import { isActiveMeetingState, LiveRecording } from './live-recording.ts'
 
@@ -181,19 +180,13 @@ export class MeetingsModel extends Observable<MeetingsState> {
     this.publish({ failure: { context: 'meetingProcessing', error } })
   }
 
-  /** Another device has changed meetings: the open one may be among them, or gone. */
+  /** Another device may have changed the open meeting. One that it has deleted stays for who is typing into it. */
   async #refreshDetail(): Promise<void> {
     const sessionId = this.#openId()
     if (!sessionId) return
     const answer = await desktopApi.meetingMode.getSession({ sessionId }).catch(() => null)
     if (!answer || this.#isGone || this.#openId() !== sessionId) return
-    if (answer.success) {
-      this.publish({ detail: answer.data })
-      return
-    }
-    this.publish({ detail: null, view: 'list' })
-    const typed = typedTexts(sessionId)
-    if (typed) this.#report({ key: 'common.deletedWhileEditing', typed })
+    if (answer.success) this.publish({ detail: answer.data })
   }
 
   #openId(): string | undefined {

@@ -5,7 +5,6 @@ import { useAppNavigation, useRouteRequest } from '../navigation/navigation.tsx'
 import { useSnapshot } from '../observable.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { useNotify } from '../ui/notices.tsx'
-import { useOfferText } from '../ui/use-offer-text.ts'
 import { PAGE_VIEWPORT } from '../ui/virtual-lines.tsx'
 import type { Report } from './answers.ts'
 import { MeetingDetailTabs } from './detail/detail-screen.tsx'
@@ -18,11 +17,9 @@ import { offerRetry } from './retry-notice.ts'
 export function MeetingModePage() {
   const { t } = useI18n()
   const notify = useNotify()
-  const offerText = useOfferText()
   const { navigate } = useAppNavigation()
   const report = useRef<(report: Report) => void>(() => undefined)
-  report.current = ({ key, values, error, severity = 'error', retry, typed, meetingId }) => {
-    if (typed) return offerText(typed)
+  report.current = ({ key, values, error, severity = 'error', retry, meetingId }) => {
     notify({
       message: t(key, error ? { message: errorText(error, t) } : values),
       severity,

@@ -11,9 +11,7 @@ import { useNotify } from '../../ui/notices.tsx'
 import { Page } from '../../ui/page.tsx'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
 import { SegmentControl } from '../../ui/segment-control.tsx'
-import { useOfferText } from '../../ui/use-offer-text.ts'
 import { PAGE_VIEWPORT } from '../../ui/virtual-lines.tsx'
-import { typedInto } from '../drafts.ts'
 import { DeleteMeetingDialog } from '../meeting-dialogs.tsx'
 import { offerRetry } from '../retry-notice.ts'
 import { AddDocumentDialog } from './add-document-dialog.tsx'
@@ -68,16 +66,10 @@ export function MeetingDetailTabs({ detail, foundMs, onBack, onDeleted }: Meetin
   const transcript = useMeetingTranscript(detail, failures)
   const { documents, store } = useMeetingDocuments(detail.documents, failures.onFailed)
   const templates = useDocumentTemplates()
-  const offerText = useOfferText()
   useFreshDetail(detail, (fresh) => {
     setCurrent(fresh)
     transcript.adopt(fresh)
     store.adopt(fresh.documents)
-    // Not those that were deleted here.
-    const isIn = (list: readonly MeetingDocument[], { id }: MeetingDocument) => list.some((other) => other.id === id)
-    const gone = current.documents.filter((known) => isIn(documents, known) && !isIn(fresh.documents, known))
-    const typed = gone.map(typedInto).filter(Boolean).join('\n\n')
-    if (typed) offerText(typed)
   })
 
   const source = useMemo(
@@ -268,22 +260,13 @@ function useFreshDetail(detail: MeetingSessionDetail, adopt: (fresh: MeetingSess
   }, [detail])
 }
 
-/** Long enough to read what the model has made. */
-const UNDO_NOTICE_MS = 30_000
-
 function useTranscriptNotices() {
   const { t } = useI18n()
   const notify = useNotify()
   return useMemo(
     () => ({
       onFailed: (error: Failure) => notify({ message: errorText(error, t), severity: 'error' }),
-      onPolished: (undo: () => void) =>
-        notify({
-          message: t('meeting.polished'),
-          severity: 'success',
-          duration: UNDO_NOTICE_MS,
-          action: { label: t('common.undo'), onClick: undo },
-        }),
+      onPolished: () => notify({ message: t('meeting.polished'), severity: 'success' }),
       onPolishFailed: (error: Failure) =>
         notify({ message: `${t('meeting.polishFailed')}: ${errorText(error, t)}`, severity: 'error' }),
       onDiarizeFailed: (error: Failure) =>
