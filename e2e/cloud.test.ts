@@ -134,9 +134,10 @@ test('someone signs in with the browser, and both sides hear of changes at once'
   await button('Edit Letter').waitFor({ state: 'attached' })
   await button('Save').click()
   await until(
-    'the joined prompt',
-    async () => (await stored('prompt', 'custom_instructions')) === 'Write a letter.\nBe brief.',
+    'the prompt of here',
+    async () => (await stored('prompt', 'custom_instructions')) === 'Write a mail.\nBe brief.',
   )
+  expect(await stored('name', 'custom_instructions')).toBe('Letter')
   await button('Dictation Templates').click()
   await button('Edit Visit').click()
   await main.getByLabel('Template Name').fill('Visits')
@@ -165,13 +166,13 @@ test('someone signs in with the browser, and both sides hear of changes at once'
   await arrival('by all')
   await backend.database.query("update meeting_documents set content = replace(content, '[ ]', '[x]')")
   await until('the tick', async () => (await minutes.inputValue()).includes('[x]'))
+  await minutes.press('Control+Home')
+  await minutes.press('End')
   await minutes.pressSequentially(' of us')
   expect(await minutes.inputValue()).toBe('Agreed by all of us\n- [x] call')
   await arrival('of us')
   await backend.database.query('delete from meeting_documents')
-  await main.getByText('You can still copy your text.').waitFor()
-  await button('Copy').click()
-  expect(await program.display.copied()).toBe('Agreed by all of us\n- [x] call')
+  await minutes.waitFor({ state: 'detached' })
 
   const code = new URL(link).searchParams.get('code') ?? ''
   const log = readFileSync(join(program.dataFolder, 'logs/main.log'), 'utf8')

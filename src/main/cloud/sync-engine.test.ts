@@ -9,17 +9,13 @@ import { dictionary, history, meetingMemos, meetingSessions, ragChunks, ragDocum
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getDictionaryService } from '../dictionary/dictionary-service.ts'
 import { getCustomInstructionService } from '../instructions/custom-instruction-service.ts'
-import { getDocument, updateDocument, updateTranscript } from '../meetings/meeting-records.ts'
 import { syncStateRecordingLedger } from '../meetings/recording/local-recording-ledger.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { getMemoService } from '../records/memo-service.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
-import { historyAdapter } from './adapters/history-adapter.ts'
 import { readRows } from './adapters/local-rows.ts'
-import { meetingsAdapter } from './adapters/meetings-adapter.ts'
 import { TABLE_ADAPTERS } from './adapters/table-adapters.ts'
 import { checkInDesktopDevice, type DeviceInfo, isDeviceRevoked } from './device-registration.ts'
-import { takeOverEarlierRows } from './earlier-versions.ts'
 import { enqueueChange, outboxCounts } from './outbox.ts'
 import { syncedAccountPerTest } from './testing/synced-account.ts'
 
@@ -117,80 +113,6 @@ test('one word is one term, whoever added it and whatever happened to it', async
   expect(outboxCounts()).toEqual({ pending: 0, parked: 0 })
 })
 
-test('a text of which two devices change different lines has both changes, and pages hear of it', async () => {
-  const [meetingId, id] = [randomUUID(), randomUUID()]
-  const lines = ['# Minutes', '- [ ] call', '- [ ] write', '', 'Budget: open', '', 'Thanks']
-  const text = lines.join('\n')
-  await elsewhere(`insert into meetings (id, user_id, status, started_at)
-    values ('${meetingId}', '${account.userId}', 'completed', now())`)
-  await elsewhere(`insert into meeting_documents (id, user_id, meeting_id, template_type, title, content)
-    values ('${id}', '${account.userId}', '${meetingId}', 'minutes', 'Minutes', '${text}')`)
-  await account.engine.pull()
-  const changeElsewhere = (from: string, to: string) =>
-    elsewhere(`update meeting_documents set content = replace(content, '${from}', '${to}')`)
-  const joined = text.replace('[ ] call', '[x] call').replace('[ ] write', '[x] write').replace('open', 'open\nAsk Ann')
-
-  updateDocument(id, text.replace('[ ] call', '[x] call'), text)
-  await changeElsewhere('[ ] write', '[x] write')
-  // Another change arrives between the look and the writing.
-  account.backend.fault = ({ method }) => {
-    if (method !== 'PATCH') return undefined
-    account.backend.fault = undefined
-    return { until: changeElsewhere('open', 'open\nAsk Ann').then(() => undefined) }
-  }
-  const { changed, errors } = await account.engine.flush()
-  expect([changed, errors]).toEqual([['meeting_documents'], []])
-  expect(getDocument(id).content).toBe(joined)
-  expect(await elsewhere('select content from meeting_documents')).toEqual([{ content: joined }])
-
-  // As by a page that hasn't heard of it yet.
-  updateDocument(id, `${text}!`, text)
-  expect(getDocument(id).content).toBe(`${joined}!`)
-  updateDocument(id, joined, `${joined}!`)
-
-  // Both add to the end.
-  updateDocument(id, `${joined}\nmine`, joined)
-  await changeElsewhere('Thanks', 'Thanks\ntheirs')
-  await account.engine.flush()
-  expect(getDocument(id).content).toBe(`${joined}\ntheirs\nmine`)
-  updateDocument(id, `${joined}\nmine, too`, `${joined}\nmine`)
-  expect(getDocument(id).content).toBe(`${joined}\ntheirs\nmine, too`)
-
-  // Of a line that both changed, the one that comes later counts, and what else the other changed is there.
-  const before = getDocument(id).content
-  updateDocument(id, before.replace('Thanks', 'Thank you'), before)
-  await changeElsewhere('Thanks', 'Bye')
-  await changeElsewhere('Budget', 'Costs')
-  await account.engine.flush()
-  expect(getDocument(id).content).toBe(before.replace('Thanks', 'Thank you').replace('Budget', 'Costs'))
-
-  // What arrived without an answer is changed there before it is sent again.
-  const sent = `${getDocument(id).content}\nsent`
-  updateDocument(id, sent, getDocument(id).content)
-  account.backend.fault = ({ method }) => (method === 'PATCH' ? { cut: 'after' } : undefined)
-  await account.engine.flush()
-  account.backend.fault = undefined
-  await changeElsewhere('Costs', 'All costs')
-  updateDocument(id, `${sent} again`, sent)
-  await account.engine.flush({ releaseParked: true })
-  expect(await elsewhere('select content from meeting_documents')).toEqual([
-    { content: `${sent.replace('Costs', 'All costs')} again` },
-  ])
-  expect(outboxCounts()).toEqual({ pending: 0, parked: 0 })
-})
-
-test('the first corrections of two devices in one transcript are both there', async () => {
-  const id = randomUUID()
-  await elsewhere(`insert into meetings (id, user_id, status, started_at, raw_transcript)
-    values ('${id}', '${account.userId}', 'completed', now(), E'[00:00] one\n[00:05] two\n[00:09] three')`)
-  await account.engine.pull()
-  updateTranscript(id, '[00:00] one\n[00:05] two\n[00:09] 3')
-  await elsewhere(`update meetings set edited_transcript = replace(raw_transcript, 'one', '1')`)
-  await account.engine.flush()
-  const both = '[00:00] 1\n[00:05] two\n[00:09] 3'
-  expect(await elsewhere('select edited_transcript from meetings')).toEqual([{ edited_transcript: both }])
-})
-
 test('lines that a bad connection held up don’t take the place of what another device corrected meanwhile', async () => {
   const id = randomUUID()
   const rawTranscript = '[00:01] as heard'
@@ -258,26 +180,17 @@ test('a change whose answer was lost is neither forgotten when it is taken back,
   expect(await elsewhere('select title from history')).toEqual([{ title: 'first' }])
 })
 
-test.each([
-  [
-    'a version that sent whole rows',
-    `DELETE FROM sync_agreements; DELETE FROM sync_state WHERE key = 'columns:history';
-      UPDATE sync_state SET key = 'cursor:history' WHERE key = 'cursor:rows:history'`,
-  ],
-  [
-    'a version that knew fewer columns',
-    `UPDATE sync_agreements SET marks = substr(marks, 1, length(marks) - 12) WHERE entity = 'history';
-      UPDATE sync_state SET value = replace(value, ',"is_favorite","created_at"', '') WHERE key = 'columns:history'`,
-  ],
-])('what %s left is neither sent over nor left unread', async (_, leave) => {
+test('a column that this device has never read is not sent over, and read of all rows', async () => {
   const [edited, untouched] = [addEntry('edited'), addEntry('untouched')]
   await account.engine.runFullSync()
   await elsewhere('update history set is_favorite = true')
   await account.engine.pull()
-  getDatabase().$client.exec(`UPDATE history SET is_favorite = 0; ${leave}`)
+  // As a version left it that knew fewer columns.
+  getDatabase().$client.exec(`UPDATE history SET is_favorite = 0;
+    UPDATE sync_agreements SET marks = substr(marks, 1, length(marks) - 12) WHERE entity = 'history';
+    UPDATE sync_state SET value = replace(value, ',"is_favorite","created_at"', '') WHERE key = 'columns:history'`)
   closeCurrent()
   openForUser(account.userId)
-  await takeOverEarlierRows()
   await elsewhere("update history set original_text = 'corrected' where original_text = 'edited'")
   getHistoryService().update({ id: edited, title: 'named since' })
   await account.engine.flush()
@@ -509,18 +422,6 @@ test('a run that is left behind writes nothing into the next account’s databas
   expect(entries()).toEqual([])
 })
 
-test('years of records that were just uploaded are not read back, but what came between them is', async () => {
-  for (let index = 0; index < 600; index++) addEntry(`record ${index}`)
-  await account.engine.flush()
-  const apply = vi.spyOn(historyAdapter, 'applyRemote')
-  await account.engine.pull()
-  expect(apply).not.toHaveBeenCalled()
-  await elsewhere("update history set original_text = 'edited' where original_text = 'record 7'")
-  await account.engine.pull()
-  expect(entries().filter((text) => text === 'edited')).toHaveLength(1)
-  apply.mockRestore()
-})
-
 test('years of records are asked for no more once nothing older can follow, and what is committed late is read', async () => {
   const insert = (text: string, count: number, age = 0) =>
     elsewhere(`insert into history (id, user_id, original_text, mode, status, updated_at) select gen_random_uuid(),
@@ -547,21 +448,6 @@ test('years of records are asked for no more once nothing older can follow, and 
   // Something older may follow again.
   expect(await countRequests()).toBeGreaterThan(1)
   runningTime.mockRestore()
-})
-
-test('meetings that came within a minute are not read again each time, but for one that was changed', async () => {
-  await elsewhere(`insert into meetings (id, user_id, title, status, started_at)
-    select gen_random_uuid(), '${account.userId}', 'meeting ' || i, 'completed', now() from generate_series(1, 60) i`)
-  await account.engine.pull()
-  const apply = vi.spyOn(meetingsAdapter, 'applyRemote')
-  await account.engine.pull()
-  expect(apply).not.toHaveBeenCalled()
-  await elsewhere("update meetings set title = 'renamed' where title = 'meeting 7'")
-  await account.engine.pull()
-  expect(apply).toHaveBeenCalledOnce()
-  apply.mockRestore()
-  const titles = getDatabase().select().from(meetingSessions).all()
-  expect(titles.filter(({ title }) => title === 'renamed')).toHaveLength(1)
 })
 
 test('a first download goes on where the line broke, also through what was written all at once', async () => {

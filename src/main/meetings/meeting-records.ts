@@ -1,9 +1,7 @@
 import { asc, count, desc, eq } from 'drizzle-orm'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
-import { joinLines } from '../../shared/joined-lines.ts'
 import type { MeetingDocument } from '../../shared/meetings/documents.ts'
 import type { MeetingMemo, MeetingSessionDetail, MeetingSessionListPage } from '../../shared/meetings/meetings.ts'
-import { carryRewriteOver, findAddedLines, insertTranscriptLines } from '../../shared/meetings/transcript-lines.ts'
 import { emptyWriteAheadLog, getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { meetingDocuments, meetingMemos, meetingSessions } from '../data/tables.ts'
@@ -111,16 +109,10 @@ export function updateTitle(id: string, title: string): void {
   if (renamed.length > 0) announceChange(id)
 }
 
-/**
- * The user's own text always wins. Missing words that were written down behind its back join it. Who takes a change back
- * may have left the page that shows it.
- */
-export function updateTranscript(id: string, editedTranscript: string, knownRaw?: string | null, isUndo = false): void {
-  const late = knownRaw === undefined ? [] : findAddedLines(knownRaw, meetingTranscripts.read(id)?.raw)
-  const text = late.length > 0 ? insertTranscriptLines(editedTranscript, late) : editedTranscript
-  if (meetingTranscripts.writeEdited(id, text) === 'not-found') throw noMeeting(id)
+/** The user's own text always wins. */
+export function updateTranscript(id: string, editedTranscript: string): void {
+  if (meetingTranscripts.writeEdited(id, editedTranscript) === 'not-found') throw noMeeting(id)
   log.info(`전사 수정 저장: sessionId=${id}`)
-  if (isUndo) announceChange(id)
 }
 
 export function readTranscript(id: string): TranscriptRevision {
@@ -129,22 +121,15 @@ export function readTranscript(id: string): TranscriptRevision {
   return transcript
 }
 
-/**
- * Lines that were changed or added while the model worked stay as they are now. Its text is refused when those are all.
- * Answers what is stored.
- */
-export function writeRewrite(id: string, text: string, base: TranscriptRevision, failureCode: number): string {
-  const current = readTranscript(id)
-  const isSame = current.revision === base.revision
-  const whole = isSame ? text : carryRewriteOver(transcriptBase(base), text, transcriptBase(current))
-  if (whole === null || meetingTranscripts.writeEdited(id, whole, current.revision) !== 'ok') {
+/** What was changed while the model worked isn't written over: its text is refused. */
+export function writeRewrite(id: string, text: string, base: TranscriptRevision, failureCode: number): void {
+  if (meetingTranscripts.writeEdited(id, text, base.revision) !== 'ok') {
     throw new VyraError(
       failureCode,
       '작업하는 동안 전사가 수정되어 결과를 저장하지 않았습니다. 다시 시도해 주세요.',
     ).because('meetings.failure.changed')
   }
   announceChange(id)
-  return whole
 }
 
 /** A language model takes so long that whoever asked for its text may have left the meeting and opened it again. */
@@ -167,17 +152,14 @@ export function getDocument(id: string): MeetingDocument {
   return document
 }
 
-/** The text was written on `known`. What another computer has changed since joins it, and the page hears of that. */
-export function updateDocument(id: string, content: string, known: string): void {
-  const { sessionId, content: stored } = getDocument(id)
-  const joined = stored === known ? content : joinLines(known.split('\n'), content, stored)
+export function updateDocument(id: string, content: string): void {
+  getDocument(id)
   getDatabase()
     .update(meetingDocuments)
-    .set({ content: joined, updatedAt: Date.now() })
+    .set({ content, updatedAt: Date.now() })
     .where(eq(meetingDocuments.id, id))
     .run()
   syncQueue.pushOne('meeting_documents', id)
-  if (joined !== content) announceChange(sessionId)
   log.info(`문서 수정: docId=${id}`)
 }
 

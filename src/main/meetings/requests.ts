@@ -125,16 +125,11 @@ function registerRecords(): void {
   handle('meetingMode:updateTitle', ({ sessionId, title }) => updateTitle(sessionId, title), notFound)
   handle(
     'meetingMode:updateTranscript',
-    ({ sessionId, editedTranscript, knownRaw, isUndo }) =>
-      updateTranscript(sessionId, editedTranscript, knownRaw, isUndo),
+    ({ sessionId, editedTranscript }) => updateTranscript(sessionId, editedTranscript),
     { code: ErrorCode.MeetingTranscriptUpdateFailed },
   )
   handle('meetingMode:getDocuments', ({ sessionId }) => getDocuments(sessionId))
-  handle(
-    'meetingMode:updateDocument',
-    ({ documentId, content, known }) => updateDocument(documentId, content, known),
-    noDocument,
-  )
+  handle('meetingMode:updateDocument', ({ documentId, content }) => updateDocument(documentId, content), noDocument)
   handle('meetingMode:deleteDocument', ({ documentId }) => deleteDocument(documentId), noDocument)
 }
 

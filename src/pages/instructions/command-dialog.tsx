@@ -3,7 +3,6 @@ import { useState } from 'react'
 import { errorText } from '../../shared/errors/explain-error.ts'
 import { editedPrompt, inUserLanguage, promptToEdit } from '../../shared/instructions/builtin-instructions.ts'
 import { type CustomInstruction, INSTRUCTION_LIMITS } from '../../shared/instructions/instruction-policy.ts'
-import { joinLines } from '../../shared/joined-lines.ts'
 import { answerOf, desktopApi } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { EditDialog } from '../tools/edit-dialog.tsx'
@@ -31,11 +30,7 @@ export function CommandDialog({ instruction, onClose, onSaved }: CommandDialogPr
   const isBuiltin = instruction?.isBuiltin ?? false
 
   const save = async () => {
-    // What another device has changed of it meanwhile stays.
-    const prompt = instruction
-      ? joinLines(opened.prompt.split('\n'), draft.prompt, promptToEdit(instruction, locale))
-      : draft.prompt
-    const trimmed = { name: draft.name.trim(), description: draft.description.trim(), prompt: prompt.trim() }
+    const trimmed = { name: draft.name.trim(), description: draft.description.trim(), prompt: draft.prompt.trim() }
     const problem = commandSaveError(trimmed)
     setError(problem && t(problem))
     if (problem) return

@@ -12,10 +12,6 @@ export interface Column<Value> {
   send(value: Value): unknown
   /** "once", when the row is made, or "never", because the server alone counts it. */
   readonly sent?: 'once' | 'never'
-  /** Of a text whose lines are joined where several devices changed it. */
-  readonly isJoined?: true
-  /** The field that such a text is a copy of at first: until it is changed, it is none. */
-  readonly copyOf?: string
 }
 
 /** Of a field that no other device gets. */
@@ -32,12 +28,6 @@ export type Columns<Row> = {
 const asItIs = <Value>(value: Value): unknown => value
 
 export const text = (name: string): Column<string | null> => ({ name, receive: str, send: asItIs })
-
-export const joinedText = <Value extends string | null>(column: Column<Value>, copyOf?: string): Column<Value> => ({
-  ...column,
-  isJoined: true,
-  ...(copyOf && { copyOf }),
-})
 
 export const textOr = (name: string, otherwise: string): Column<string> => ({
   name,

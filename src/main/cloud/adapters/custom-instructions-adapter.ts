@@ -3,7 +3,7 @@ import { getCustomInstructionService } from '../../instructions/custom-instructi
 import type { RemoteRow } from '../remote-port.ts'
 import { SyncRemoteError } from '../sync-errors.ts'
 import type { ApplyAnswer, PushOutcome, TableAdapter } from '../sync-types.ts'
-import { beginning, type Column, joinedText, requiredText, STAYS_HERE, textOr } from './columns.ts'
+import { beginning, type Column, requiredText, STAYS_HERE, textOr } from './columns.ts'
 import { receiveRow } from './receive-row.ts'
 import { deleteRemote, sendRows } from './send-rows.ts'
 import { syncedRows } from './synced-rows.ts'
@@ -18,7 +18,7 @@ const rows = syncedRows<CustomInstruction>(
   {
     name: trimmed(requiredText('name')),
     description: trimmed(textOr('description', '')),
-    prompt: joinedText(requiredText('prompt')),
+    prompt: requiredText('prompt'),
     icon: {
       name: 'icon',
       receive: (value) => str(value) ?? 'Extension',
@@ -48,7 +48,7 @@ export const customInstructionsAdapter: TableAdapter = {
       return error ? [{ id: instruction.id, error }] : []
     })
     const others = ids.filter((id) => !tooLong.some((refused) => refused.id === id))
-    return [...(await sendRows(context, rows, others, { receive })), ...tooLong]
+    return [...(await sendRows(context, rows, others)), ...tooLong]
   },
   pushDeletes: (context, ids) => deleteRemote(context, 'custom_instructions', ids),
   applyRemote: receive,

@@ -2,7 +2,7 @@ import { getDatabase } from '../../data/database.ts'
 import { meetingDocuments, meetingMemos, meetingSessions } from '../../data/tables.ts'
 import type { RemoteRow } from '../remote-port.ts'
 import type { ApplyAnswer, TableAdapter } from '../sync-types.ts'
-import { beginning, type Column, choice, count, integer, joinedText, requiredText, text, textOr } from './columns.ts'
+import { beginning, type Column, choice, count, integer, requiredText, text, textOr } from './columns.ts'
 import { deleteRow, hasRow, listVersions, putRow, readRows } from './local-rows.ts'
 import { receiveRow } from './receive-row.ts'
 import { deleteRemote, sendRows } from './send-rows.ts'
@@ -19,7 +19,7 @@ const memos = syncedRows<typeof meetingMemos.$inferSelect>(
   'meeting_memos',
   {
     sessionId: meetingId,
-    content: joinedText(requiredText('content')),
+    content: requiredText('content'),
     timestampMs: count('timestamp_ms'),
     revision: {
       name: 'revision',
@@ -42,7 +42,7 @@ export const meetingMemosAdapter: TableAdapter = {
       .all()
       .map(({ id, updatedAt, createdAt }) => ({ id, updatedAt: updatedAt ?? createdAt })),
   hasLocal: (id) => hasRow(meetingMemos, id),
-  push: (context, ids) => sendRows(context, memos, ids, { receive: receiveMemo }),
+  push: (context, ids) => sendRows(context, memos, ids),
   pushDeletes: (context, ids) => deleteRemote(context, 'meeting_memos', ids),
   applyRemote: receiveMemo,
   deleteLocal: (id) => deleteRow(meetingMemos, id),
@@ -65,7 +65,7 @@ const documents = syncedRows<typeof meetingDocuments.$inferSelect>(
     sessionId: meetingId,
     templateType: choice('template_type', meetingDocuments.templateType.enumValues),
     title: requiredText('title'),
-    content: joinedText(textOr('content', '')),
+    content: textOr('content', ''),
     promptUsed: text('prompt_used'),
     llmModel: text('llm_model'),
     llmLatencyMs: integer('llm_latency_ms'),
@@ -79,7 +79,7 @@ export const meetingDocumentsAdapter: TableAdapter = {
   rows: documents,
   listLocalVersions: () => listVersions(meetingDocuments),
   hasLocal: (id) => hasRow(meetingDocuments, id),
-  push: (context, ids) => sendRows(context, documents, ids, { receive: receiveDocument }),
+  push: (context, ids) => sendRows(context, documents, ids),
   pushDeletes: (context, ids) => deleteRemote(context, 'meeting_documents', ids),
   applyRemote: receiveDocument,
   deleteLocal: (id) => deleteRow(meetingDocuments, id),

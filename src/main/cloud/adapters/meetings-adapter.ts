@@ -2,10 +2,9 @@ import { meetingSessions } from '../../data/tables.ts'
 import { removeMeeting } from '../../meetings/meeting-removal.ts'
 import { syncStateRecordingLedger } from '../../meetings/recording/local-recording-ledger.ts'
 import { purgeRemoteAudio } from '../audio-sync.ts'
-import type { RemoteRow } from '../remote-port.ts'
-import type { ApplyAnswer, TableAdapter } from '../sync-types.ts'
+import type { TableAdapter } from '../sync-types.ts'
 import { mirrorChangedTranscript, mirrorTranscript } from '../transcript-sync.ts'
-import { beginning, choice, integer, joinedText, json, moment, STAYS_HERE, text } from './columns.ts'
+import { beginning, choice, integer, json, moment, STAYS_HERE, text } from './columns.ts'
 import { hasRow, listVersions, putRow, readRows } from './local-rows.ts'
 import { receiveRow } from './receive-row.ts'
 import { deleteRemote, sendRows } from './send-rows.ts'
@@ -20,7 +19,7 @@ const rows = syncedRows<typeof meetingSessions.$inferSelect>(
     endedAt: moment('ended_at'),
     durationMs: integer('duration_ms'),
     rawTranscript: text('raw_transcript'),
-    editedTranscript: joinedText(text('edited_transcript'), 'rawTranscript'),
+    editedTranscript: text('edited_transcript'),
     minutesMarkdown: text('minutes_markdown'),
     minutesJson: json('minutes_json'),
     sttModel: text('stt_model'),
@@ -42,7 +41,6 @@ export const meetingsAdapter: TableAdapter = {
   isInProgress: (id) => syncStateRecordingLedger.isLocal(id),
   push: (context, ids) =>
     sendRows(context, rows, ids, {
-      receive: receiveMeeting,
       async follow(meeting, sent) {
         if (sent === 'all') await mirrorTranscript(context, meeting)
         else if (sent.some((name) => name.endsWith('_transcript'))) await mirrorChangedTranscript(context, meeting)
@@ -52,17 +50,14 @@ export const meetingsAdapter: TableAdapter = {
     await purgeRemoteAudio(context, 'meeting_id', ids)
     return deleteRemote(context, 'meetings', ids)
   },
-  applyRemote: receiveMeeting,
+  applyRemote: (row) =>
+    receiveRow(rows, row, {
+      // What is being recorded here knows better than a copy that was sent earlier.
+      keeps: ({ id }) =>
+        syncStateRecordingLedger.isLocal(id)
+          ? ['status', 'rawTranscript', 'editedTranscript', 'endedAt', 'durationMs']
+          : [],
+      put: (values, stored) => putRow(meetingSessions, values, stored),
+    }),
   deleteLocal: (id) => removeMeeting(id),
-}
-
-function receiveMeeting(row: RemoteRow): ApplyAnswer {
-  return receiveRow(rows, row, {
-    // What is being recorded here knows better than a copy that was sent earlier.
-    keeps: ({ id }) =>
-      syncStateRecordingLedger.isLocal(id)
-        ? ['status', 'rawTranscript', 'editedTranscript', 'endedAt', 'durationMs']
-        : [],
-    put: (values, stored) => putRow(meetingSessions, values, stored),
-  })
 }

@@ -1,6 +1,5 @@
 import { isDeepStrictEqual } from 'node:util'
 import { getDatabase } from '../../data/database.ts'
-import { joinChanges, noteLines } from '../agreed-lines.ts'
 import { agree, isInDoubt, markOf, readAgreements } from '../agreements.ts'
 import { pendingOp } from '../outbox.ts'
 import type { RemoteRow } from '../remote-port.ts'
@@ -51,16 +50,7 @@ export function receiveRow<Row extends LocalRow>(
 
   const current = stored as Record<string, unknown> | undefined
   const changedHere = isWaiting ? changedFields(rows, stored, agreement) : []
-  const kept = new Set<unknown>()
-  const joinedField = fields.find(([field, { isJoined }]) => isJoined && field in received)?.[0]
-  const agreedText = joinedField && received[joinedField]
-  for (const [field, { isJoined, copyOf }] of changedHere) {
-    const [own, other] = [current?.[field], received[field]]
-    const original = copyOf && current?.[copyOf]
-    const joined = isJoined && isText(own) && isText(other) ? joinChanges(id, own, other, original) : undefined
-    if (joined === undefined) kept.add(field)
-    else received[field] = joined
-  }
+  const kept = new Set<unknown>(changedHere.map(([field]) => field))
   for (const field of (stored && keeps?.(stored)) ?? []) kept.add(field)
   for (const [field, { sent }] of fields) if (sent === 'once') kept.add(field)
   const changes = Object.entries(received).filter(
@@ -71,17 +61,12 @@ export function receiveRow<Row extends LocalRow>(
   const isAgreed =
     agreement.isThere === isThere && [...marks].every(([name, mark]) => agreement.marks.get(name) === mark)
   const store = () => put(values as unknown as Partial<Row> & LocalRow, stored, changes.length > 0)
-  if (isAgreed && !joinedField) store()
+  if (isAgreed) store()
   else {
     getDatabase().transaction(() => {
       store()
-      if (joinedField) noteLines(id, agreedText)
-      if (!isAgreed) agree(entity, id, { isThere, marks })
+      agree(entity, id, { isThere, marks })
     })
   }
   return changes.length > 0
-}
-
-function isText(value: unknown): value is string {
-  return typeof value === 'string'
 }

@@ -1,35 +1,20 @@
 import type { SyncEntity } from '../../../shared/cloud/cloud-account.ts'
 import { getDatabase } from '../../data/database.ts'
-import { noteLines, noteSentLines } from '../agreed-lines.ts'
 import { type Agreement, agree, doubtExistence, marksInDoubt, readAgreements } from '../agreements.ts'
 import type { RemoteRow } from '../remote-port.ts'
 import { assertCurrent, passAbort, SyncRemoteError, toSyncRemoteError } from '../sync-errors.ts'
-import type { ApplyAnswer, PushOutcome, SyncContext } from '../sync-types.ts'
-import {
-  changedFields,
-  forJoinedText,
-  type LocalRow,
-  marksOf,
-  meetFields,
-  type SyncedRows,
-  toRemote,
-} from './synced-rows.ts'
+import type { PushOutcome, SyncContext } from '../sync-types.ts'
+import { changedFields, type LocalRow, marksOf, meetFields, type SyncedRows, toRemote } from './synced-rows.ts'
 import { isUuid } from './values.ts'
 
 /** Each changed row is a request of its own. */
 const CHANGES_AT_ONCE = 8
 /** The parent of one row is still to come, which says nothing about the others. */
 export const MISSING_PARENT = '23503'
-/** Of a text that other devices are changing as well. */
-const ATTEMPTS = 5
 
 type Outcome = SyncRemoteError | null
 
 interface SendingOptions<Row> {
-  /** Stores what another device made of a row, joined with what was changed here. */
-  receive?(row: RemoteRow): ApplyAnswer
-  /** Adds rows that the server lacks and answers the ids of those that it did lack. */
-  add?(rows: readonly RemoteRow[]): Promise<readonly string[]>
   /** What goes with each row, also with one that is otherwise unchanged. */
   also?(row: Row): RemoteRow
   /** What else has to be there before the row counts as sent. */
@@ -110,16 +95,10 @@ async function addRows<Row extends LocalRow>(sending: Sending<Row>): Promise<Map
   const { entity } = rows
   const attempts = noteAttempts(rows, batch)
   const sent = rows.fields.filter(([, column]) => column.sent !== 'never')
-  const addMissing = async (values: readonly RemoteRow[]) => {
-    const found = await remote.insertMissing(entity, values)
-    if (sent.length === rows.fields.length) for (const row of found) context.known.set(row.id, row.updated_at)
-    return found.map(({ id }) => String(id))
-  }
-  const add = options.add ?? addMissing
   let added: ReadonlySet<string> = new Set()
   const error = await outcomeOf(async () => {
     const values = batch.map((row) => ({ id: row.id, user_id: userId, ...toRemote(row, sent), ...options.also?.(row) }))
-    added = new Set(await add(values))
+    added = new Set((await remote.insertMissing(entity, values)).map(({ id }) => String(id)))
   })
   assertCurrent(context)
   const outcomes = new Map<string, Outcome>(batch.map(({ id }) => [id, error]))
@@ -144,7 +123,6 @@ async function addRows<Row extends LocalRow>(sending: Sending<Row>): Promise<Map
     for (const row of settled) {
       const marks = added.has(row.id) ? marksOf(rows, row) : (attempts.get(row.id) ?? new Map())
       agree(entity, row.id, { isThere: true, marks })
-      if (added.has(row.id)) forJoinedText(rows, row, noteLines)
     }
   })
   for (const row of settled) {
@@ -169,27 +147,17 @@ function noteAttempts<Row extends LocalRow>(
         changed.map(([, { name }]) => name),
       )
       agree(rows.entity, row.id, { isThere: false, marks })
-      forJoinedText(rows, row, noteSentLines)
       return [row.id, marks] as const
     })
-    return new Map(attempts)
+    // Of a row that was never spoken of with the server, all that it holds here counts.
+    return new Map(attempts.filter(([id]) => earlier.has(id)))
   })
 }
 
-async function sendChanges<Row extends LocalRow>(
-  sending: Sending<Row>,
-  wasJustAdded = false,
-  attempt = 1,
-): Promise<Outcome> {
+async function sendChanges<Row extends LocalRow>(sending: Sending<Row>, wasJustAdded = false): Promise<Outcome> {
   const { context, rows, batch, options } = sending
   const { entity } = rows
   const id = batch[0]?.id ?? ''
-  let seen: RemoteRow | undefined
-  const failure = await outcomeOf(async () => {
-    seen = await joinFirst(sending)
-  })
-  assertCurrent(context)
-  if (failure) return failure
   const [row] = rows.read([id])
   const agreement = row && readAgreements(entity, [id]).get(id)
   if (!agreement) return null
@@ -197,23 +165,14 @@ async function sendChanges<Row extends LocalRow>(
   const patch = { ...toRemote(row, changed), ...options.also?.(row) }
   if (Object.keys(patch).length === 0) return null
   const names = changed.map(([, { name }]) => name)
-  getDatabase().transaction(() => {
-    agree(entity, id, { isThere: true, marks: marksInDoubt(agreement.marks, names) })
-    if (seen) forJoinedText(rows, row, noteSentLines)
-  })
+  agree(entity, id, { isThere: true, marks: marksInDoubt(agreement.marks, names) })
   let isThere = true
   const error = await outcomeOf(async () => {
-    const match = { id, ...(seen && { updated_at: seen.updated_at }) }
-    isThere = (await context.remote.updateMatching(entity, context.userId, match, patch)) > 0
+    isThere = (await context.remote.updateMatching(entity, context.userId, { id }, patch)) > 0
     if (isThere) await options.follow?.(row, names)
   })
   assertCurrent(context)
   if (error) return error
-  if (!isThere && seen) {
-    agree(entity, id, agreement)
-    if (attempt < ATTEMPTS) return sendChanges(sending, wasJustAdded, attempt + 1)
-    return new SyncRemoteError(`${entity} ${id} changed repeatedly on another device`, '40001', true)
-  }
   if (!isThere) {
     // Neither to be added nor to be found: it is another account's.
     if (wasJustAdded) return new SyncRemoteError(`${entity} ${id} can't be written`, '42501', false)
@@ -222,24 +181,8 @@ async function sendChanges<Row extends LocalRow>(
   }
   const current = marksOf(rows, row)
   const marks = new Map([...agreement.marks, ...names.map((name) => [name, current.get(name) ?? ''] as const)])
-  getDatabase().transaction(() => {
-    agree(entity, id, { isThere: true, marks })
-    if (seen) forJoinedText(rows, row, noteLines)
-  })
+  agree(entity, id, { isThere: true, marks })
   return null
-}
-
-/** Joins a text with what other devices made of it. Answers the server's row, over which alone it may be written. */
-async function joinFirst<Row extends LocalRow>(sending: Sending<Row>): Promise<RemoteRow | undefined> {
-  const { context, rows, batch, options } = sending
-  const [row] = batch
-  const agreement = row && readAgreements(rows.entity, [row.id]).get(row.id)
-  if (!agreement || !changedFields(rows, row, agreement).some(([, { isJoined }]) => isJoined)) return undefined
-  const onlyIt = [{ column: 'id', op: 'eq', value: row.id }] as const
-  const [found] = await context.remote.selectWhere(rows.entity, context.userId, onlyIt)
-  assertCurrent(context)
-  if (found && options.receive?.(found) === true) context.reportNews(rows.entity)
-  return found
 }
 
 export async function deleteRemote(

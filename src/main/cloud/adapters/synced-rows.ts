@@ -27,9 +27,9 @@ export function syncedRows<Row extends LocalRow>(
   return { entity, fields, read }
 }
 
-/** Such as meetings: hundreds of them at once hold up the hotkeys. */
-export function haveLongTexts({ fields }: SyncedRows): boolean {
-  return fields.some(([, { isJoined }]) => isJoined)
+/** Hundreds of them at once hold up the hotkeys. */
+export function haveLongTexts({ entity }: SyncedRows): boolean {
+  return entity.startsWith('meeting')
 }
 
 export function meetFields({ entity, fields }: SyncedRows): void {
@@ -54,10 +54,6 @@ export function changedFields({ fields }: SyncedRows, row: LocalRow, { marks }: 
 
 export function toRemote(row: LocalRow, fields: readonly Field[]): RemoteRow {
   return Object.fromEntries(fields.map(([field, { name, send }]) => [name, send(fieldOf(row, field))]))
-}
-
-export function forJoinedText({ fields }: SyncedRows, row: LocalRow, note: (id: string, text: unknown) => void): void {
-  for (const [field, { isJoined }] of fields) if (isJoined) note(row.id, fieldOf(row, field))
 }
 
 function fieldOf(row: LocalRow, field: string): unknown {

@@ -152,7 +152,7 @@ const writeDocument: Action = (pick, text) => {
 }
 const editDocument: Action = (pick, text) => {
   const document = pick(getDatabase().select().from(meetingDocuments).all())
-  if (document) updateDocument(document.id, text, document.content)
+  if (document) updateDocument(document.id, text)
 }
 const removeDocument: Action = (pick) => {
   const document = pick(getDatabase().select().from(meetingDocuments).all())

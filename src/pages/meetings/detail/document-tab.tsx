@@ -14,7 +14,6 @@ interface DocumentTabProps {
   document: MeetingDocument
   displayTitle: string
   onContentChange: (content: string) => void
-  onComposing: (isComposing: boolean) => void
   onCitationClick: CitationHandler
   onLeave: () => void
   onExport: (format: MeetingDocumentFormat) => void
@@ -22,7 +21,7 @@ interface DocumentTabProps {
 }
 
 export function DocumentTab(props: DocumentTabProps) {
-  const { document, displayTitle, onContentChange, onComposing, onCitationClick, onLeave, onExport, onDelete } = props
+  const { document, displayTitle, onContentChange, onCitationClick, onLeave, onExport, onDelete } = props
   const { t } = useI18n()
   const [isConfirming, setIsConfirming] = useState(false)
   const { isBusy, exclusively } = useExclusive()
@@ -33,12 +32,7 @@ export function DocumentTab(props: DocumentTabProps) {
   const confirm = () => exclusively(onDelete).finally(() => setIsConfirming(false))
   return (
     <>
-      <MarkdownEditor
-        content={document.content}
-        onChange={onContentChange}
-        onComposing={onComposing}
-        onCitationClick={onCitationClick}
-      />
+      <MarkdownEditor content={document.content} onChange={onContentChange} onCitationClick={onCitationClick} />
       <div className={classes.documentFoot}>
         <ExportMenu onExport={onExport} />
         <PhysicalButton

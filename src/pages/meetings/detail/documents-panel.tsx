@@ -86,7 +86,6 @@ export function DocumentsPanel(props: DocumentsPanelProps) {
         document={selected}
         displayTitle={displayTitle(selected)}
         onContentChange={(content) => store.editContent(id, content)}
-        onComposing={(isComposing) => store.setComposing(isComposing)}
         onCitationClick={onCitationClick}
         onLeave={() => void store.flush(id)}
         onExport={(format) => onExport(id, format)}

@@ -2,15 +2,14 @@ import type { Failure } from '../../../shared/errors.ts'
 import type { MeetingDocument } from '../../../shared/meetings/documents.ts'
 import { Observable } from '../../observable.ts'
 import type { EditResult, SaveOutcome } from '../answers.ts'
-import { type DraftStorage, documentStorageKey, loadDraft, saveDraft, writtenOnStorageKey } from '../drafts.ts'
+import { type DraftStorage, documentStorageKey, loadDraft, saveDraft } from '../drafts.ts'
 import { toggleActionItem } from './checklist.ts'
 import { failedOutcome } from './failed-outcome.ts'
 
 export const AUTOSAVE_MS = 500
 
 export interface MeetingDocumentsPort {
-  /** `known` is the text that this one was written on. */
-  saveContent(documentId: string, text: string, known: string): Promise<SaveOutcome>
+  saveContent(documentId: string, text: string): Promise<SaveOutcome>
   remove(documentId: string): Promise<SaveOutcome>
 }
 
@@ -27,13 +26,10 @@ export class MeetingDocumentsStore extends Observable<DocumentsState> {
   readonly #port: MeetingDocumentsPort
   readonly #drafts: DraftStorage | null
   readonly #delay: number
-  /** The text of each document that the main process surely has, or had when a draft was written on it. */
+  /** The text of each document that the main process surely has. */
   readonly #saved: Map<string, string>
   readonly #timers = new Map<string, ReturnType<typeof setTimeout>>()
   readonly #queues = new Map<string, Promise<EditResult>>()
-  #isComposing = false
-  /** What a sync has brought meanwhile. */
-  #waiting: readonly MeetingDocument[] | undefined
 
   constructor(
     documents: readonly MeetingDocument[],
@@ -51,9 +47,7 @@ export class MeetingDocumentsStore extends Observable<DocumentsState> {
     this.#port = port
     this.#drafts = drafts
     this.#delay = delay
-    this.#saved = new Map(
-      documents.map((document) => [document.id, loadDraft(drafts, writtenOnStorageKey(document)) || document.content]),
-    )
+    this.#saved = new Map(documents.map(({ id, content }) => [id, content]))
     for (const { id } of documents) if (this.#isUnsaved(id)) this.#saveLater(id)
   }
 
@@ -65,24 +59,11 @@ export class MeetingDocumentsStore extends Observable<DocumentsState> {
 
   /** Takes what a sync has brought, except where the user has typed something that isn't saved yet. */
   adopt(fresh: readonly MeetingDocument[]): void {
-    if (this.#isComposing) {
-      this.#waiting = fresh
-      return
-    }
     const kept = this.getState().documents.filter(({ id }) => this.#isUnsaved(id) || this.#queues.has(id))
     for (const { id, content } of fresh) if (!kept.some((document) => document.id === id)) this.#saved.set(id, content)
     const own = new Map(kept.map((document) => [document.id, document]))
     const documents = fresh.map((document) => own.get(document.id) ?? document)
     this.publish({ documents: [...documents, ...kept.filter(({ id }) => !fresh.some((other) => other.id === id))] })
-  }
-
-  /** A syllable that an input method is putting together would be there twice if the text changed under it. */
-  setComposing(isComposing: boolean): void {
-    this.#isComposing = isComposing
-    const waiting = this.#waiting
-    if (isComposing || !waiting) return
-    this.#waiting = undefined
-    this.adopt(waiting)
   }
 
   editContent(id: string, text: string): void {
@@ -127,7 +108,6 @@ export class MeetingDocumentsStore extends Observable<DocumentsState> {
     this.#stopTimer(id)
     this.#saved.delete(id)
     saveDraft(this.#drafts, documentStorageKey(removed), '')
-    saveDraft(this.#drafts, writtenOnStorageKey(removed), '')
     this.publish({ documents: this.getState().documents.filter((document) => document.id !== id) })
     return { status: 'saved' }
   }
@@ -154,9 +134,7 @@ export class MeetingDocumentsStore extends Observable<DocumentsState> {
   #keepDraft(id: string): void {
     const document = this.#find(id)
     if (!document) return
-    const isUnsaved = this.#isUnsaved(id)
-    saveDraft(this.#drafts, writtenOnStorageKey(document), isUnsaved ? (this.#saved.get(id) ?? '') : '')
-    saveDraft(this.#drafts, documentStorageKey(document), isUnsaved ? document.content : '')
+    saveDraft(this.#drafts, documentStorageKey(document), this.#isUnsaved(id) ? document.content : '')
   }
 
   #saveLater(id: string): void {
@@ -187,7 +165,7 @@ export class MeetingDocumentsStore extends Observable<DocumentsState> {
   async #save(id: string): Promise<EditResult> {
     const text = this.#find(id)?.content
     if (text === undefined || !this.#isUnsaved(id)) return { status: 'skipped' }
-    const outcome = await this.#port.saveContent(id, text, this.#saved.get(id) ?? text).catch(failedOutcome)
+    const outcome = await this.#port.saveContent(id, text).catch(failedOutcome)
     if (!outcome.ok) {
       this.publish({ error: outcome.error })
       return { status: 'failed', error: outcome.error }

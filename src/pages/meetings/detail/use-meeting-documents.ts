@@ -11,7 +11,7 @@ type DocumentRequests = Pick<typeof desktopApi.meetingMode, 'updateDocument' | '
 
 function meetingDocumentsPortFromApi(meetingMode: DocumentRequests): MeetingDocumentsPort {
   return {
-    saveContent: (documentId, content, known) => outcomeOf(meetingMode.updateDocument({ documentId, content, known })),
+    saveContent: (documentId, content) => outcomeOf(meetingMode.updateDocument({ documentId, content })),
     remove: (documentId) => outcomeOf(meetingMode.deleteDocument({ documentId })),
   }
 }

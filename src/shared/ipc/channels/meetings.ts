@@ -63,12 +63,10 @@ export const meetingsChannels = {
     'meetingMode:updateTitle': request<OfMeeting & { title: string }>(),
     'meetingMode:exportPdf': request<OfMeeting, string>(),
     'meetingMode:exportMarkdown': request<OfMeeting, string>(),
-    'meetingMode:updateTranscript': request<
-      OfMeeting & { editedTranscript: string; knownRaw: string | null; isUndo?: boolean }
-    >(),
+    'meetingMode:updateTranscript': request<OfMeeting & { editedTranscript: string }>(),
     'meetingMode:generateDocument': request<DocumentRequest, MeetingDocument>(),
     'meetingMode:getDocuments': withoutPage(request<OfMeeting, MeetingDocument[]>()),
-    'meetingMode:updateDocument': request<{ documentId: string; content: string; known: string }>(),
+    'meetingMode:updateDocument': request<{ documentId: string; content: string }>(),
     'meetingMode:deleteDocument': request<{ documentId: string }>(),
     'meetingMode:exportDocument': request<
       { documentId: string; format: MeetingDocumentFormat; targetPath?: string },
