@@ -4,13 +4,15 @@ import 'overlayscrollbars/overlayscrollbars.css'
 import './ui/global.css'
 import './ui/library.css'
 import { createRoot } from 'react-dom/client'
+import { expectLocalAi } from './home/use-home-data.ts'
 import { App } from './shell/app.tsx'
 import { loadLanguage } from './texts/i18n.tsx'
 import { chooseLinuxFont } from './ui/installed-font.ts'
 
 const root = document.getElementById('root')
 if (root) {
-  void firstSettings.then(async ({ theme, language, linuxFont }) => {
+  void firstSettings.then(async ({ theme, language, localAiWasOff, linuxFont }) => {
+    expectLocalAi(localAiWasOff === true)
     const font = chooseLinuxFont(linuxFont)
     createRoot(root).render(<App theme={theme} language={await loadLanguage(language)} linuxFont={font} />)
   })

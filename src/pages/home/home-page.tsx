@@ -24,7 +24,7 @@ import { PhysicalButton } from '../ui/physical-button.tsx'
 import { Tooltip } from '../ui/tooltip.tsx'
 import { FileDropZone } from './file-drop-zone.tsx'
 import classes from './home.module.css'
-import { type HomeData, useHomeData } from './use-home-data.ts'
+import { type HomeData, isLocalAiOff, useHomeData } from './use-home-data.ts'
 
 export function HomePage() {
   const { t, locale } = useI18n()
@@ -78,11 +78,13 @@ export function HomePage() {
   )
 }
 
-function LocalAiOff({ polishesLocally, llmConnected }: HomeData) {
+/** Until it is known, the place is kept where it was off the last time: no record moves away under the pointer. */
+function LocalAiOff(data: HomeData) {
   const { t } = useI18n()
-  if (!polishesLocally || llmConnected !== false) return null
+  const isOff = isLocalAiOff(data)
+  if (!(isOff ?? data.localAiWasOff)) return null
   return (
-    <div role="status" className={classes.offline}>
+    <div role="status" className={classes.offline} style={{ visibility: isOff ? undefined : 'hidden' }}>
       <IconAlertTriangle size={18} aria-hidden="true" />
       <span>{t('home.status.llmOffline')}</span>
       <PhysicalButton size="sm" onClick={openModelGuide}>

@@ -42,6 +42,8 @@ export interface ConfigValues {
   llmBackend: 'local' | 'online'
   llmModelId: string
   ollamaServerUrl: string
+  /** Until the home page knows, it keeps the place of its notice about that. */
+  localAiWasOff: boolean
   /** The first font of the program's list that this Linux has, empty for none; null elsewhere, and until it is known. */
   linuxFont: string | null
   onlineApiUrl: string
@@ -147,6 +149,7 @@ export const CONFIG_DEFAULTS: Readonly<ConfigValues> = {
   llmBackend: 'local',
   llmModelId: 'gemma4:e4b',
   ollamaServerUrl: 'http://127.0.0.1:11434',
+  localAiWasOff: false,
   linuxFont: null,
   onlineApiUrl: '',
   appUsageMode: null,
