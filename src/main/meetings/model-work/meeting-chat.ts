@@ -5,7 +5,6 @@ import { dayInWords } from '../../../shared/language/day-in-words.ts'
 import type { MeetingChatTurn } from '../../../shared/meetings/chat.ts'
 import { insertTranscriptLines, withShownSpeakers } from '../../../shared/meetings/transcript-lines.ts'
 import { safeSendToRenderer } from '../../ipc/broadcast.ts'
-import { languagesToRead, withDoubts, withoutDoubts } from '../../language/answers-to-read.ts'
 import { getLlmGateway } from '../../language/llm-gateway.ts'
 import { configGet } from '../../settings/config-service.ts'
 import { getLogger } from '../../system/logger.ts'
@@ -40,22 +39,13 @@ export async function chatWithMeeting(sessionId: string, question: string): Prom
   const days = daysOf(meeting)
   const system = answeredIn(configGet('language'), systemPrompt(excerpts, days))
   const turns = [...getMeetingChatHistory(sessionId), asked]
-  const questions = turns.filter(({ role }) => role === 'user').map(({ content }) => content)
-  const source = [excerpts.text, days.en, ...questions].join('\n')
   running.get(sessionId)?.abort()
   const chat = new AbortController()
   running.set(sessionId, chat)
   try {
     const { generator } = await getLlmGateway().openChatStream(
-      [
-        { role: 'system', content: system },
-        ...turns.map((turn) => ({ ...turn, content: withoutDoubts(turn.content) })),
-      ],
-      {
-        signal: chat.signal,
-        local: { temperature: 0.5, timeoutMs: PATIENCE_MS },
-        task: { systemPrompt: system, ownWords: source, languages: languagesToRead(excerpts.text, question) },
-      },
+      [{ role: 'system', content: system }, ...turns],
+      { signal: chat.signal, local: { temperature: 0.5, timeoutMs: PATIENCE_MS } },
       { onFallback: (reason) => log.warn(`Meeting chat fallback: ${reason}`) },
     )
     let piece = await generator.next()
@@ -64,7 +54,7 @@ export async function chatWithMeeting(sessionId: string, question: string): Prom
       safeSendToRenderer('meetingChat:delta', { sessionId, token: piece.value })
     }
     if (chat.signal.aborted) return
-    const content = withDoubts(source, piece.value)
+    const content = piece.value
     histories.set(sessionId, [...turns, { role: 'assistant' as const, content }].slice(-HISTORY_LENGTH))
     safeSendToRenderer('meetingChat:message', { sessionId, role: 'assistant', content, timestamp: Date.now() })
   } catch (thrown) {

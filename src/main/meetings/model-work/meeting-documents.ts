@@ -9,7 +9,6 @@ import { getDatabase } from '../../data/database.ts'
 import { syncQueue } from '../../data/sync-queue.ts'
 import { meetingDocuments } from '../../data/tables.ts'
 import { safeSendToRenderer } from '../../ipc/broadcast.ts'
-import { documentOf, withDoubts } from '../../language/answers-to-read.ts'
 import { LONGEST_ANSWER_TOKENS } from '../../language/types.ts'
 import { configGet } from '../../settings/config-service.ts'
 import { getLogger } from '../../system/logger.ts'
@@ -35,9 +34,6 @@ const FRAMES = {
 
 /** Of a document with sections: these join better than a summary of summaries, which loses what was decided. */
 const SECTIONS = /^## /m
-
-/** Some models talk around the document, and mark it off as code. */
-const FENCED_DOCUMENT = /^[^#`]{0,200}```\w*\s*?\n(\s*#{1,6} [\s\S]+)\n```/
 
 const log = getLogger('MeetingModeService')
 
@@ -78,9 +74,7 @@ export async function generateDocument(
     temperature: 0.3,
     maxTokens: LONGEST_ANSWER_TOKENS,
     halves: 'document',
-    ...(template.isBuiltin && !customPrompt && documentOf(transcript, text)),
   })
-  const written = FENCED_DOCUMENT.exec(answer.text)?.[1] ?? answer.text
   const now = Date.now()
   sendProgress(85)
 
@@ -91,7 +85,7 @@ export async function generateDocument(
     sessionId,
     templateType: template.templateType,
     title: numbered(title, getDocuments(sessionId)),
-    content: withDoubts(transcript + memos, written),
+    content: answer.text,
     promptUsed: systemPrompt,
     llmModel: answer.model ?? null,
     llmLatencyMs: now - beganAt,

@@ -151,32 +151,6 @@ test('nothing that was decided gets lost in a long meeting', async () => {
   expect(Math.max(...generate.mock.calls.map(([text]) => text.length))).toBeLessThanOrEqual(8000)
 })
 
-test('a transcript that comes back is no document', async () => {
-  store(lines(20, 'Then we talked about the garden for a while, '.repeat(5)))
-  await expect(generateDocument({ sessionId: id, templateId: 'builtin-minutes' }, model)).rejects.toMatchObject({
-    code: ErrorCode.LLMResponseParseFailed,
-  })
-})
-
-test('minutes say which of their numbers nobody said', async () => {
-  store('[00:01] We need twenty five chairs for 14 guests.')
-  configSet('language', 'en')
-  const write = async (text: string) => {
-    generate.mockResolvedValueOnce({ text })
-    return (await generateDocument({ sessionId: id, templateId: 'builtin-minutes' }, model)).content
-  }
-  expect(await write('- 25 chairs for 14 guests [00:01]')).toBe('- 25 chairs for 14 guests [00:01]')
-  expect(await write('- 35 chairs for 14 guests')).toMatch(/\n\n> .*: 35$/)
-})
-
-test('what a model says around a document is no part of it', async () => {
-  store('[00:01] Good morning')
-  const document = '## Result\n```\n# a part of it\n```\nGood morning'
-  generate.mockResolvedValueOnce({ text: `I wrote it.\n\n\`\`\`markdown\n${document}\n\`\`\`\n\nAnything else?` })
-  const request = { sessionId: id, templateId: 'builtin-minutes', customPrompt: 'Write minutes' }
-  expect((await generateDocument(request, model)).content).toBe(document)
-})
-
 test('a document is written in the language of the program', async () => {
   store('[00:01] Good morning')
   const rules = async (language: string) => {

@@ -11,7 +11,6 @@ import { getDatabase } from '../../data/database.ts'
 import { syncQueue } from '../../data/sync-queue.ts'
 import { history } from '../../data/tables.ts'
 import { safeSendToRenderer } from '../../ipc/broadcast.ts'
-import { documentOf, withDoubts } from '../../language/answers-to-read.ts'
 import { getHistoryService } from '../../records/history-service.ts'
 import { configGet } from '../../settings/config-service.ts'
 import { writeUserFileAtomically } from '../../system/atomic-file.ts'
@@ -128,9 +127,8 @@ async function writeSummary(historyId: string, transcript: string): Promise<stri
     systemPrompt: answeredIn(configGet('language'), SUMMARY_PROMPT),
     temperature: 0.3,
     halves: 'document',
-    ...documentOf(transcript, fitted.text),
   })
-  return withDoubts(transcript, answer.text.trim())
+  return answer.text.trim()
 }
 
 function store(historyId: string, summaryText: string): void {
