@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { createBuiltinInstructions } from '../../shared/instructions/builtin-instructions.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
 import { POLISHING_PROMPTS } from './polishing-prompts.ts'
-import { commandTask, instructionTask, requestTask, resolveTargetLanguage, textTask } from './prompts.ts'
+import { commandTask, instructionTask, resolveTargetLanguage, textTask } from './prompts.ts'
 
 test.each<[string, string, string | undefined, string, string?]>([
   ['English', 'ko', '안녕하세요', 'English'],
@@ -50,7 +50,7 @@ test.each([
 })
 
 test.each([
-  ['builtin-translate', '[Context]\nWindow: 12 Mails\nI am late', { languages: ['German'], ownWords: 'I am late' }],
+  ['builtin-translate', '[Context]\nWindow: 12 Mails\nI am late', { translatedInto: 'German', ownWords: 'I am late' }],
   // A model would write the rest better as well.
   ['builtin-clean-speech', 'I am late', { isOwnText: true }],
 ])('an answer to %s has to do with the own words, not with what the screen shows', (id, text, task) => {
@@ -58,29 +58,4 @@ test.each([
   const commands = createBuiltinInstructions(0).filter((command) => command.id === id)
   const input = '[Context]\nWindow: 12 Mails\nI am late'
   expect(commandTask(commands, input, undefined, 'I am late')).toMatchObject({ text, task })
-})
-
-test.each([
-  ['Write this more formally.', 'We need chairs for the hall.', ['English', 'English'], 'rewriting'],
-  ['Reply to this in French', 'We need chairs for the hall.', [], undefined],
-  ['Translate this into German please', 'We need chairs for the hall.', ['German'], 'translation'],
-  ['이거 영어로 번역해 줘', '의자가 필요해요', ['English'], 'translation'],
-  ['Translate this German letter', 'Wir brauchen Stühle für den Saal.', [], undefined],
-  ['Translate this Italian mail', 'Ciao, tutto bene?', [], undefined],
-  ['Translate this into German as a table', 'We need chairs for the hall.', [], undefined],
-  ['Translate it into German and explain the idioms', 'We need chairs for the hall.', [], undefined],
-  ['영어로 바꿔 줘', '의자가 필요해요', [], undefined],
-  ['Say no to this politely', '의자가 필요해요', ['Korean', 'English'], undefined],
-])('of the answer to "%s" this much is sure', (request, text, languages, result) => {
-  const task = requestTask(request, text)
-  expect([task.languages, task.result]).toEqual([languages, result])
-})
-
-test.each([
-  ['Übersetze das bitte.', 'We need chairs for the hall.', /translate into German/],
-  ['Übersetze das ins Polnische.', 'We need chairs for the hall.', /^((?!translate into).)*$/s],
-  ['이거 번역해 주실래요?', 'Wir brauchen Stühle.', /English로 번역/],
-])('where "%s" names no language, the set one is meant', (request, text, systemPrompt) => {
-  initInMemoryConfig({ targetLanguage: 'English', language: 'de' })
-  expect(requestTask(request, text).systemPrompt).toMatch(systemPrompt)
 })

@@ -1,12 +1,10 @@
-import type { ResultKind } from '../../shared/dictation/model-talk.ts'
 import { builtinPrompt, isPolishing, promptForText } from '../../shared/instructions/builtin-instructions.ts'
 import type { CustomInstruction } from '../../shared/instructions/instruction-policy.ts'
 import { renderInstruction } from '../../shared/instructions/instruction-template.ts'
 import { type Instruction, instructionFor } from '../../shared/language/answer-language.ts'
-import { knownLanguageOf, languageName, languageOf, textLanguageOf } from '../../shared/language/text-language.ts'
+import { knownLanguageOf, languageName, textLanguageOf } from '../../shared/language/text-language.ts'
 import { getConfigService } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
-import { expectedOf, leavesLanguageOpen } from './free-orders.ts'
 import { POLISHING_PROMPTS } from './polishing-prompts.ts'
 import { type LlmTask, LONGEST_ANSWER_TOKENS } from './types.ts'
 
@@ -68,8 +66,7 @@ export function textTask(text: string, action: string, targetLanguage?: string, 
     case 'expand':
       return { systemPrompt: instructionFor(text, EXPAND), halves: 'text' }
     case 'custom':
-      if (customPrompt?.trim())
-        return { systemPrompt: customPrompt, maxTokens: roomForAnything(text), ...expectedOf(customPrompt, text) }
+      if (customPrompt?.trim()) return { systemPrompt: customPrompt, maxTokens: roomForAnything(text) }
       log.warn("Action 'custom' without a prompt — polishing the text")
   }
   const { refine, grammar, examples } = POLISHING_PROMPTS[textLanguageOf(text)]
@@ -79,22 +76,11 @@ export function textTask(text: string, action: string, targetLanguage?: string, 
 
 /** What someone says while a text is selected, which is then the user's message. */
 export function requestTask(request: string, text: string): LlmTask {
-  const target = leavesLanguageOpen(request) ? resolveTargetLanguage(null, text) : undefined
   const instruction = {
-    ko: `사용자가 보내는 글에 다음 요청을 적용하세요: ${request}\n\n${target ? `다른 언어를 말하지 않았으면 ${target}로 번역하세요. ` : ''}결과 글만 쓰세요.`,
-    en: `Do this with the text that the user sends: ${request}\n\n${target ? `Unless it names another language, translate into ${target}. ` : ''}Write only the resulting text.`,
+    ko: `사용자가 보내는 글에 다음 요청을 적용하세요: ${request}\n\n결과 글만 쓰세요.`,
+    en: `Do this with the text that the user sends: ${request}\n\nWrite only the resulting text.`,
   }
-  return {
-    systemPrompt: instructionFor(request, instruction),
-    maxTokens: roomForAnything(text),
-    ...expectedOf(request, text, '', target),
-  }
-}
-
-const RESULTS: Readonly<Record<string, ResultKind>> = {
-  'builtin-translate': 'translation',
-  'builtin-summarize': 'summary',
-  'builtin-formal': 'rewriting',
+  return { systemPrompt: instructionFor(request, instruction), maxTokens: roomForAnything(text) }
 }
 
 /** An instruction of the user, and the text to send with it; `ownWords` is that without what the screen shows. */
@@ -109,18 +95,11 @@ export function instructionTask(
   if (unresolved.length > 0) log.warn(`Unresolved instruction placeholders passed to the LLM: ${unresolved.join(', ')}`)
   const note = /^\[(?:Context|컨텍스트)\]\n/.test(said) ? [instructionFor(said, CONTEXT_NOTE)] : []
   const systemPrompt = [userSlot ? instructionFor(user, REQUEST) : system, ...note].join('\n\n')
-  const isTranslation = !userSlot && prompt.includes('{{targetLanguage}}') && /translat|번역/i.test(prompt)
-  const preset = Object.entries(RESULTS).find(([id]) => prompt === builtinPrompt(id, ownWords))
-  const expected: LlmTask =
-    isTranslation || preset
-      ? {
-          languages: [isTranslation ? target : languageOf(ownWords)].filter((language) => language !== undefined),
-          // Any other prompt may want more than a translation.
-          result: preset?.[1],
-          maxTokens: roomForAsMuch(said),
-          ...(isTranslation && { halves: 'text' }),
-        }
-      : { maxTokens: roomForAnything(said), ...expectedOf(prompt, ownWords, said) }
+  // Any other prompt may want more than a translation.
+  const isTranslation = prompt === builtinPrompt('builtin-translate', ownWords)
+  const expected: LlmTask = isTranslation
+    ? { translatedInto: target, maxTokens: roomForAsMuch(said), halves: 'text' }
+    : { maxTokens: roomForAnything(said) }
   return { text: user, task: { systemPrompt, ownWords, ...expected } }
 }
 
