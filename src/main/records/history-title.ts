@@ -2,7 +2,6 @@ import { and, eq, isNull } from 'drizzle-orm'
 import { cutText } from '../../shared/cut-text.ts'
 import { causeOf } from '../../shared/errors.ts'
 import { type Instruction, instructionFor } from '../../shared/language/answer-language.ts'
-import { languageOf } from '../../shared/language/text-language.ts'
 import { getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { history } from '../data/tables.ts'
@@ -32,8 +31,6 @@ export async function generateTitle(id: string): Promise<string | undefined> {
       temperature: 0.3,
       maxTokens: 50,
       isBackground: true,
-      result: 'summary',
-      languages: [languageOf(text)].filter((language) => language !== undefined),
     })
     const title = titleFrom(answer.text)
     // A weak model may ramble on about a few words, or repeat the first ones: the text says more itself.

@@ -1,5 +1,4 @@
 import { cutText } from '../cut-text.ts'
-import { isRefusal } from '../dictation/model-talk.ts'
 import { collapseBlanks, FULL_STOP, SENTENCE_END } from '../typing/text/characters.ts'
 import type { WritingMode } from '../typing/text/writing-context.ts'
 
@@ -111,7 +110,7 @@ export function extractContinuation(raw: string, options: ContinuationOptions): 
   if (end) text = text.slice(0, end.index + end[0].length)
   // A quote that nothing opened, as models end what they take for a quotation.
   if (/^[^"]*"$/.test(text) && !/"[^"]*$/.test(prefill)) text = text.slice(0, -1)
-  if (isRefusal(prefill, text) || (PLACEHOLDER.test(text) && !prefill.includes('['))) return null
+  if (PLACEHOLDER.test(text) && !prefill.includes('[')) return null
   if (isEcho(text) || /^here(?:['’]s| is| are)\b.*:$/i.test(text)) return null
 
   // A sentence may lack no more than its last character.
