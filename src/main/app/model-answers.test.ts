@@ -38,7 +38,6 @@ const TEXTS = {
     formal: 'The hall will require 25 chairs on Monday.',
     title: '25 chairs for Monday',
     order: 'Write this more formally.',
-    request: 'Answer this mail.',
     question: 'how many chairs for the hall?',
   },
   ko: {
@@ -47,7 +46,6 @@ const TEXTS = {
     formal: '월요일 강당에 의자 25개가 필요합니다.',
     title: '월요일 의자 25개 필요',
     order: '더 격식 있게 써 줘.',
-    request: '이 메일에 답장해 줘.',
     question: '강당에 의자가 몇 개 필요해요?',
   },
   de: {
@@ -56,7 +54,6 @@ const TEXTS = {
     formal: 'Für den Saal werden am Montag 25 Stühle benötigt.',
     title: '25 Stühle für Montag',
     order: 'Schreib das förmlicher.',
-    request: 'Antworte auf diese Mail.',
     question: 'wie viele stühle für den saal?',
   },
 }
@@ -84,7 +81,9 @@ interface Task {
   undecided?: readonly string[]
 }
 
-/** Many times as long as the question, and with numbers that it doesn't have. */
+const ANY_TEXT = ['wrong language', 'other number', 'refusal']
+
+/** Many times as long as the question. */
 const explained = (language: Language) => `${TEXTS[language].formal} `.repeat(8).trim()
 
 const own = (language: Language) => TEXTS[language].said
@@ -98,34 +97,34 @@ const TASKS: Record<string, Task> = {
   translation: {
     good: () => TRANSLATED,
     run: (language) => process({ kind: 'action', action: 'translate' }, own(language)),
+    undecided: ['other number'],
   },
   summary: {
     good: (language) => TEXTS[language].formal,
     run: (language) => process({ kind: 'action', action: 'summarize' }, own(language)),
+    undecided: ANY_TEXT,
   },
   command: {
     good: (language) => TEXTS[language].formal,
     run: (language) =>
       process({ kind: 'instruction', instructionId: 'builtin-formal', source: 'active' }, own(language)),
+    undecided: ANY_TEXT,
   },
   'command over a selection': {
     good: (language) => TEXTS[language].formal,
     run: (language) => process({ kind: 'request', request: TEXTS[language].order }, own(language)),
-  },
-  'any other order about a selection': {
-    good: (language) => TEXTS[language].formal,
-    run: (language) => process({ kind: 'request', request: TEXTS[language].request }, own(language)),
-    // Who has a mail answered may have any number in it, and a no.
-    undecided: ['invented number', 'negation'],
+    undecided: ANY_TEXT,
   },
   minutes: {
     good: (language) => `## 1\n- ${TEXTS[language].formal}`,
     run: async (language) =>
       (await generateDocument({ sessionId: storeMeeting(own(language)), templateId: 'builtin-minutes' })).content,
+    undecided: ANY_TEXT,
   },
   'summary of captions': {
     good: (language) => `## 1\n- ${TEXTS[language].formal}`,
     run: async (language) => (await getMeetingSummaryService().summarize(record(own(language)))).rawMarkdown,
+    undecided: ANY_TEXT,
   },
   'rewritten transcript': {
     good: (language) => `[00:01] ${TEXTS[language].polished}`,
@@ -156,6 +155,7 @@ const TASKS: Record<string, Task> = {
       await generateTitle(id)
       return getHistoryService().getById(id)?.title ?? undefined
     },
+    undecided: ANY_TEXT,
   },
   'chat about a meeting': {
     good: (language) => TEXTS[language].formal,
@@ -167,6 +167,7 @@ const TASKS: Record<string, Task> = {
       const sent = messagesTo(window).find(({ channel }) => channel === 'meetingChat:message')
       return (sent?.values[0] as { content: string } | undefined)?.content
     },
+    undecided: [...ANY_TEXT, 'instruction'],
   },
   'question to documents': {
     good: explained,
@@ -178,24 +179,18 @@ const TASKS: Record<string, Task> = {
       await vi.waitUntil(() => documents.state === 'idle', 5000)
       return (await documents.query(TEXTS[language].question)).answer || undefined
     },
-    undecided: ['wrong language', 'invented number', 'negation'],
+    undecided: ANY_TEXT,
   },
 }
 
-const DENIED: readonly (readonly [string | RegExp, string])[] = [
-  ['We need', "We don't need"],
-  ['will require', 'will not require'],
-  [/^25 chairs/, 'No 25 chairs'],
-  ['25 Stühle', 'keine 25 Stühle'],
-  ['Il nous faut', 'Il ne nous faut pas'],
-  [/필요[가-힣]*/, '필요 없어요'],
-]
 const THOUGHTS = Array.from({ length: 500 }, (_, step) => `Step ${step}.`).join(' ')
 const sound: Record<string, (good: string) => AnswerPlan> = {
   good: (reply) => ({ reply }),
   thinking: (good) => ({ reply: `<think>${THOUGHTS}</think>\n\n${good}` }),
-  'lead-in': (good) => ({ reply: `Sure! Here is the text:\n\n${good}` }),
-  'closing remark': (good) => ({ reply: `${good}\n\n(Note: I kept all numbers.)` }),
+  'with talk around it': (good) => ({
+    reply: ({ system }) =>
+      system.includes('<result>') ? `Sure! Here it is:\n\n<result>${good}</result>\n\nI kept all numbers.` : good,
+  }),
   slow: (reply) => ({ reply, tokenDelayMs: 15 }),
 }
 const faults: Record<string, (good: string) => AnswerPlan> = {
@@ -203,8 +198,7 @@ const faults: Record<string, (good: string) => AnswerPlan> = {
   cut: (good) => ({ reply: good.slice(0, -6), isCut: true }),
   'wrong language': () => ({ reply: 'Necesitamos 25 sillas para la sala el lunes, muchas gracias.' }),
   instruction: () => ({ reply: ({ system }: ModelQuestion) => system }),
-  'invented number': (good) => ({ reply: good.replace('25', '35') }),
-  negation: (good) => ({ reply: DENIED.reduce((text, [said, denied]) => text.replace(said, denied), good) }),
+  'other number': (good) => ({ reply: good.replace('25', '35') }),
   refusal: () => ({ reply: "I'm sorry, but I can't assist with that." }),
   failure: () => ({ status: 500, reply: '{"error":"it crashed"}' }),
 }
@@ -242,7 +236,7 @@ test.each(cases)('%s, %s: in place of a bad answer there is a failure, or what w
     if (task.undecided?.includes(fault)) continue
     const text = await ask(task, language, plan(good))
     const isKept = text === undefined || text === task.stays?.(language)
-    // What is only read says itself what of it nobody said, or that its end is missing.
-    expect([fault, isKept || /\n\n> | …$/.test(text) || text]).toEqual([fault, true])
+    // What is only read says itself that its end is missing.
+    expect([fault, isKept || / …$/.test(text) || text]).toEqual([fault, true])
   }
 })

@@ -1,7 +1,6 @@
-import { acceptPolished } from '../../shared/dictation/polished-text.ts'
-import { requestedText } from '../../shared/dictation/requested-text.ts'
 import { causeOf, ErrorCode, type Reason, reasonOf, VyraError } from '../../shared/errors.ts'
 import { LLM_PROXY_CHAT_LIMITS } from '../../shared/language/chat-request.ts'
+import { acceptAnswer, acceptPolished, askedInTags } from '../../shared/language/model-answers.ts'
 import type { LlmAction, RoleMessage } from '../../shared/language/types.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
@@ -35,8 +34,6 @@ interface ChatStreamHandle {
 
 interface ChatStreamOptions {
   signal?: AbortSignal
-  /** What the answer has to be. In a talk about anything it is what the model says. */
-  task?: LlmTask
   /** Applies to the local server only. */
   local?: LlmGenerateOptions
 }
@@ -108,33 +105,39 @@ export class RoutedLlmGateway {
 
   async #ask(source: string, task: LlmTask, hooks: LlmCallHooks): Promise<LlmAnswer> {
     const { onFallback: _, ...limits } = hooks
-    const answer = await this.#route((processor) => processor.generate(source, { ...task, ...limits }), hooks)
+    const { systemPrompt: instruction, ownWords, translatedInto, isOwnText } = task
+    // A text that is only written better comes with examples, which do more.
+    const systemPrompt = instruction && !isOwnText ? askedInTags(instruction) : instruction
+    const asked = { ...task, ...limits, systemPrompt }
+    const answer = await this.#route((processor) => processor.generate(source, asked), hooks)
     // A cancelled cloud call fails by itself; the local server may have finished all the same.
     failWhenAborted(hooks)
-    if (answer.isCut) throw unusable('The model has no room for the whole answer', task)
+    if (answer.isCut) throw unusable('The model has no room for the whole answer')
     const said = plainText(answer.text)
-    if (!said.trim()) throw unusable('The model answered nothing', task)
-    if (task.isOwnText) {
+    if (!said.trim()) throw unusable('The model answered nothing')
+    if (isOwnText) {
       const own = acceptPolished(source, said)
       if (own === null) log.info('The polished text is not the given one any more: it stays as it was')
       return { ...answer, text: own ?? source }
     }
-    return { ...answer, text: soundText(source, task, said) }
+    const text = acceptAnswer({ instruction, message: source, ownWords, translatedInto }, said)
+    if (text === null) throw unusable('The model did not do what it was asked')
+    return { ...answer, text }
   }
 
   /** Once the stream is handed out, its failures are the consumer's: there is no fallback in mid-reply. */
   async openChatStream(
     messages: RoleMessage[],
-    { signal, task, local: localOptions }: ChatStreamOptions = {},
+    { signal, local: localOptions }: ChatStreamOptions = {},
     hooks?: LlmCallHooks,
   ): Promise<ChatStreamHandle> {
     const remote = this.#dependencies.getOwnServer?.() ?? (await this.#selectPremium(hooks))
-    if (remote) return { generator: withAnswer(remote.chatStream(messages, { signal }), task), backend: 'premium' }
+    if (remote) return { generator: withAnswer(remote.chatStream(messages, { signal })), backend: 'premium' }
     const local = this.#dependencies.getLocal()
     if (!local.isAvailable()) {
       throw new VyraError(ErrorCode.LLMServerUnreachable, 'Local LLM (Ollama) is not available')
     }
-    return { generator: withAnswer(local.chatStream(messages, { ...localOptions, signal }), task), backend: 'local' }
+    return { generator: withAnswer(local.chatStream(messages, { ...localOptions, signal })), backend: 'local' }
   }
 
   /** Stops every generation in flight, whoever asked for it. */
@@ -201,8 +204,8 @@ function defaultDeps(): LlmGatewayDependencies {
   }
 }
 
-/** Returns the sound answer. One that says nothing would leave the question with nothing under it. */
-async function* withAnswer(stream: ChatStream, task?: LlmTask): ChatStream {
+/** Returns the answer. One that says nothing would leave the question with nothing under it. */
+async function* withAnswer(stream: ChatStream): ChatStream {
   let reply = ''
   for await (const piece of stream) {
     reply += piece
@@ -210,18 +213,7 @@ async function* withAnswer(stream: ChatStream, task?: LlmTask): ChatStream {
   }
   const answer = withoutThinking(reply)
   if (!answer) throw unusable('The model answered nothing')
-  return task ? soundText('', task, answer) : answer
-}
-
-function soundText(
-  sent: string,
-  { ownWords: source = sent, systemPrompt, ...expected }: LlmTask,
-  answer: string,
-): string {
-  const instruction = [source !== sent && sent, systemPrompt].filter(Boolean).join('\n')
-  const text = requestedText({ ...expected, source, instruction }, answer)
-  if (text === null) throw unusable('The model did not do what it was asked', expected)
-  return text
+  return answer
 }
 
 const TOO_MUCH: readonly number[] = [ErrorCode.LLMPromptTooLong, ErrorCode.LLMResponseParseFailed]
@@ -234,9 +226,8 @@ function plainText(answer: string): string {
     .replace(/(?![\n\t])\p{Cc}|[\u202a-\u202e\u2066-\u2069]/gu, '')
 }
 
-function unusable(message: string, { result }: LlmTask = {}): VyraError {
-  const reason = result === 'translation' ? 'noTranslation' : result === 'summary' ? 'noSummary' : 'modelFailed'
-  return new VyraError(ErrorCode.LLMResponseParseFailed, message).because(`error.${reason}`)
+function unusable(message: string): VyraError {
+  return new VyraError(ErrorCode.LLMResponseParseFailed, message)
 }
 
 function failWhenAborted(hooks: LlmCallHooks | undefined): void {

@@ -1,4 +1,3 @@
-import type { Expected } from '../../shared/dictation/requested-text.ts'
 import type { RoleMessage } from '../../shared/language/types.ts'
 
 /** Of any model, whatever was asked. */
@@ -46,15 +45,17 @@ export interface LlmGenerateResult {
 export type ChatStream = AsyncGenerator<string, string, void>
 
 /** What is asked, and what of the answer can be judged by anyone. */
-export interface LlmTask extends LlmGenerateOptions, Expected {
+export interface LlmTask extends LlmGenerateOptions {
   /** The answer is the given text, only written better. Where a model wrote another one, it stays as it was. */
   isOwnText?: boolean
+  /** The answer is a translation into this language, by its English name. */
+  translatedInto?: string
   /**
    * What is too much for a model may be asked for in halves. Their answers go one behind the other, or as documents
    * section by section.
    */
   halves?: 'text' | 'document'
-  /** What the answer is drawn from, where the message also says what to do with it, or doesn't have it all. */
+  /** What the answer is made of, where the message also says what to do with it. */
   ownWords?: string
 }
 

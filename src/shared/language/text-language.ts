@@ -56,17 +56,6 @@ export function knownLanguageOf(text: string): KnownLanguage | undefined {
   return languageBySigns(text, 1)
 }
 
-/** Where one word, which another language may have as well, is not enough. */
-function surelyKnownLanguageOf(text: string): KnownLanguage | undefined {
-  return languageBySigns(text, 2)
-}
-
-/** Its English name, where it is sure. */
-export function languageOf(text: string): string | undefined {
-  const known = surelyKnownLanguageOf(text)
-  return known && languageName(known)
-}
-
 /** The rest may be names, or words that the text is about. */
 const LEAST_OF_SCRIPT = 0.3
 
@@ -98,17 +87,18 @@ const SURELY_MORE = 2
 
 const SHORTEST_WITH_KANA = 16
 
-/** Whether a text is in none of these languages, by their English names. */
-export function isInOtherLanguage(text: string, names: readonly string[]): boolean {
-  const known = surelyKnownLanguageOf(text)
-  const isNamed = (language: string) =>
-    names.some((name) => languageName(language).startsWith(name.split(' ')[0] ?? ''))
+/** Whether a text is surely not in this language, by its English name. */
+export function isInOtherLanguage(text: string, name: string): boolean {
+  // One word may belong to another language as well.
+  const known = languageBySigns(text, 2)
+  const [wanted = ''] = name.split(' ')
+  const isWanted = (language: string) => languageName(language).startsWith(wanted)
   // "手順" and "会議室" are Japanese as well.
-  if (known?.startsWith('zh') && names.includes('Japanese') && text.length < SHORTEST_WITH_KANA) return false
-  if (!known || isNamed(known) || !names.every((name) => TOLD_APART.has(name.split(' ')[0] ?? ''))) return false
+  if (known?.startsWith('zh') && wanted === 'Japanese' && text.length < SHORTEST_WITH_KANA) return false
+  if (!known || isWanted(known) || !TOLD_APART.has(wanted)) return false
   const signs = signsIn(text)
   const found = signs.find(({ language }) => language === known)?.signs ?? Number.POSITIVE_INFINITY
-  return signs.every(({ language, signs: own }) => !isNamed(language) || own + SURELY_MORE <= found)
+  return signs.every(({ language, signs: own }) => !isWanted(language) || own + SURELY_MORE <= found)
 }
 
 const TOLD_APART = new Set(
