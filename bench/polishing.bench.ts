@@ -2,8 +2,7 @@ import { spawn } from 'node:child_process'
 import { existsSync, readFileSync } from 'node:fs'
 import { fileURLToPath } from 'node:url'
 import { until } from '../e2e/support/display.ts'
-import { acceptPolished } from '../src/shared/dictation/polished-text.ts'
-import { isSameWording } from '../src/shared/dictation/same-words.ts'
+import { acceptPolished, isSameWording } from '../src/shared/language/model-answers.ts'
 import { report } from './support/figures.ts'
 
 const folder = fileURLToPath(new URL('../../shared/language/', import.meta.url))

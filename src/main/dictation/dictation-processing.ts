@@ -1,7 +1,6 @@
-import { withoutNewBold } from '../../shared/dictation/requested-text.ts'
-import { isSameWording } from '../../shared/dictation/same-words.ts'
 import type { ScreenContext, ZaredSession } from '../../shared/dictation/session.ts'
 import { ErrorCode, errorFrom, VyraError, wrapError } from '../../shared/errors.ts'
+import { isSameWording, withoutNewBold } from '../../shared/language/model-answers.ts'
 import { getLogger } from '../system/logger.ts'
 import type { DictationPorts } from './dictation-ports.ts'
 import { isInformed, type ModelRoute, routeUsesLlm, type ZaredLlmRoute } from './dictation-route.ts'

@@ -1,4 +1,4 @@
-import { acceptPolished } from '../dictation/polished-text.ts'
+import { acceptPolished } from '../language/model-answers.ts'
 
 /** Live captions recognise the same growing piece of speech again and again; these rules say when, and what of it stays. */
 export const CAPTION_STREAMING_DEFAULTS = {
@@ -100,8 +100,7 @@ export function acceptCaptionRefinement(
   maxChangeRatio: number = CAPTION_STREAMING_DEFAULTS.refineMaxChangeRatio,
 ): string | null {
   const [firstLine = ''] = answer.trim().split(/\r?\n/, 1)
-  // One character makes 35 of 25, and a refusal of a promise.
-  const refined = acceptPolished(recognised, answer) ?? acceptPolished(recognised, firstLine)
-  if (!refined || refined === recognised.trim() || refined.includes('\n')) return null
+  const refined = acceptPolished(recognised, firstLine)
+  if (!refined || refined === recognised.trim()) return null
   return captionChangeRatio(recognised, refined) <= maxChangeRatio ? refined : null
 }

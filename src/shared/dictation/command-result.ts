@@ -1,5 +1,5 @@
+import { acceptPolished } from '../language/model-answers.ts'
 import type { HistoryEntry } from '../records/types.ts'
-import { acceptPolished } from './polished-text.ts'
 
 /**
  * Whether a command or a translation made the record's text. All that was dictated is stored as "dictation", but what

@@ -1,6 +1,6 @@
-import { acceptPolished } from '../../../shared/dictation/polished-text.ts'
 import { restoreProtectedQualifiers } from '../../../shared/dictation/rewrite-guards.ts'
 import { ErrorCode, VyraError } from '../../../shared/errors.ts'
+import { acceptPolished } from '../../../shared/language/model-answers.ts'
 import { getTranscriptGlossaryService } from '../../dictionary/transcript-glossary-service.ts'
 import { getLogger } from '../../system/logger.ts'
 import { readTranscript, writeRewrite } from '../meeting-records.ts'

@@ -1,4 +1,3 @@
-import { unitsOf } from '../../../shared/dictation/same-words.ts'
 import { VyraError } from '../../../shared/errors.ts'
 import { chunkTranscriptByLines } from '../../../shared/meetings/text-chunking.ts'
 import {
@@ -44,7 +43,7 @@ export async function rewriteTranscript(
     })
     const lines = parseTranscriptLines(piece)
     const answers = answersTo(lines, parseTranscriptLines(answer.text))
-    const isMissing = lines.filter(({ text }, at) => !answers[at] && unitsOf(text).some(({ weight }) => weight > 0))
+    const isMissing = lines.filter(({ text }, at) => !answers[at] && /\p{L}/u.test(text))
     if (isMissing.length > lines.length * (1 - LEAST_ANSWERED)) {
       throw new VyraError(
         failureCode,
