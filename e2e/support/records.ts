@@ -1,7 +1,6 @@
 import { join } from 'node:path'
 import Database from 'better-sqlite3'
 import type { HistoryEntry } from '../../src/shared/records/types.ts'
-import { sameLetters } from '../../src/shared/texts/same-letters.ts'
 import { ask, type Program } from './program.ts'
 
 interface SampleRecord {
@@ -15,11 +14,9 @@ interface SampleRecord {
   errorCode?: number
 }
 
-/** The program's own database, with what its search tables call. */
+/** The program's own database. */
 export function openRecords(dataFolder: string): Database.Database {
-  const database = new Database(join(dataFolder, 'users/_local/vyra.db'))
-  database.function('same_letters', { deterministic: true }, (text) => sameLetters(String(text)))
-  return database
+  return new Database(join(dataFolder, 'users/_local/vyra.db'))
 }
 
 /** Writes records as earlier runs of the program would have left them; a page that is open doesn't hear of it. */

@@ -28,7 +28,7 @@ test('search entries follow their rows, also after a tool has numbered the rows 
   add('e', 'f')
   client().exec(`UPDATE history SET title = 'T' WHERE id IN ('b', 'e'); UPDATE history SET is_favorite = 1;
     DELETE FROM history WHERE id = 'c'`)
-  expect(indexed()).toEqual(['b:t\nb\n\n', 'd:\nd\n\n', 'e:t\ne\n\n', 'f:\nf\n\n'])
+  expect(indexed()).toEqual(['b:T\nb\n\n', 'd:\nd\n\n', 'e:T\ne\n\n', 'f:\nf\n\n'])
 
   expect(client().transaction(() => clearSearchedTable(client(), 'history'))()).toBe(4)
   add('g')
@@ -75,5 +75,5 @@ test.each([
   const rename = getDatabase().update(history).set({ title: 'T' }).where(eq(history.id, 'b'))
   getDatabase().transaction(() => rename.run())
   add('c')
-  expect(indexed()).toEqual(['a:\na\n\n', 'b:t\nb\n\n', 'c:\nc\n\n'])
+  expect(indexed()).toEqual(['a:\na\n\n', 'b:T\nb\n\n', 'c:\nc\n\n'])
 })

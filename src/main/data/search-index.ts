@@ -1,16 +1,15 @@
 import type BetterSqlite3 from 'better-sqlite3'
 import { causeOf } from '../../shared/errors.ts'
 import { searchWords } from '../../shared/knowledge/search-words.ts'
-import { sameLetters } from '../../shared/texts/same-letters.ts'
 import { getLogger } from '../system/logger.ts'
 
 type Connection = BetterSqlite3.Database
 
 const log = getLogger('database')
 
-const BACKFILL_FLAG = 'fts5Backfill:v2'
+const BACKFILL_FLAG = 'fts5Backfill:v1'
 
-/** What each search table holds of its base table: these columns, joined by line feeds, as `sameLetters` has them. */
+/** What each search table holds of its base table: these columns, joined by line feeds. */
 const SEARCHED_COLUMNS = {
   history: ['title', 'original_text', 'polished_text', 'summary_text'],
   meeting_sessions: ['title', 'edited_transcript', 'raw_transcript'],
@@ -32,7 +31,6 @@ INSERT INTO rag_words (rowid, words)
  * without them, only slower, so a failure here never stops a database from opening.
  */
 export function applySearchIndexSchema(connection: Connection): void {
-  connection.function('same_letters', { deterministic: true }, (text) => text && sameLetters(String(text)))
   connection.function('search_words', { deterministic: true }, (text) => searchWords(String(text)).join(' '))
   try {
     if (!isInStep(connection)) rebuildSearchIndex(connection)
@@ -75,7 +73,9 @@ export function rebuildSearchIndex(connection: Connection): void {
     for (const table of SEARCHED_TABLES) {
       dropSearchTable(connection, table)
       connection.exec(searchTableScript(table))
-      connection.exec(`INSERT INTO ${table}_fts (rowid, row_id, search_text) ${searchedTexts(table)}`)
+      connection.exec(
+        `INSERT INTO ${table}_fts (rowid, row_id, search_text) SELECT rowid, id, ${indexedText(table)} FROM ${table}`,
+      )
     }
     dropIndex(connection, 'rag_words')
     connection.exec(PASSAGE_WORDS)
@@ -144,23 +144,22 @@ function deletingSecurely(index: string): string {
 
 /** An entry has its base row's own number: `row_id` has no index. */
 function searchTableScript(table: SearchedTable): string {
-  const columns = SEARCHED_COLUMNS[table]
   const fts = `${table}_fts`
   const remove = `DELETE FROM ${fts} WHERE rowid = old.rowid;`
-  const add = `INSERT INTO ${fts} (rowid, row_id, search_text) SELECT new.rowid, new.id, ${searchText(columns, 'new.')};`
+  const add = `INSERT INTO ${fts} (rowid, row_id, search_text) VALUES (new.rowid, new.id, ${indexedText(table, 'new.')});`
   return `
-CREATE VIRTUAL TABLE ${fts} USING fts5(row_id UNINDEXED, search_text, tokenize = 'trigram');
+CREATE VIRTUAL TABLE ${fts} USING fts5(row_id UNINDEXED, search_text, tokenize = 'trigram remove_diacritics 1');
 ${deletingSecurely(fts)}
 CREATE TRIGGER trg_${fts}_ai AFTER INSERT ON ${table} BEGIN ${add} END;
 CREATE TRIGGER trg_${fts}_ad AFTER DELETE ON ${table} BEGIN ${remove} END;
-CREATE TRIGGER trg_${fts}_au AFTER UPDATE OF ${columns.join(', ')} ON ${table} BEGIN ${remove} ${add} END;`
+CREATE TRIGGER trg_${fts}_au AFTER UPDATE OF ${SEARCHED_COLUMNS[table].join(', ')} ON ${table} BEGIN ${remove} ${add} END;`
 }
 
-/** What the search table holds, read from the table itself. */
-export function searchedTexts(table: SearchedTable): string {
-  return `SELECT rowid, id AS row_id, ${searchText(SEARCHED_COLUMNS[table])} AS search_text FROM ${table}`
+/** The tokenizer takes these for letters of their own, unlike who types "duong" or "елка". */
+function indexedText(table: SearchedTable, row?: string): string {
+  return `replace(replace(replace(replace(${searchedText(table, row)}, 'Đ', 'D'), 'đ', 'd'), 'Ё', 'Е'), 'ё', 'е')`
 }
 
-function searchText(columns: string[], row = ''): string {
-  return `same_letters(${columns.map((column) => `coalesce(${row}${column}, '')`).join(' || char(10) || ')})`
+export function searchedText(table: SearchedTable, row = ''): string {
+  return SEARCHED_COLUMNS[table].map((column) => `coalesce(${row}${column}, '')`).join(' || char(10) || ')
 }
