@@ -19,7 +19,7 @@ import type {
   NewDictionaryEntry,
 } from '../../shared/dictionary/types.ts'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
-import { anyContains } from '../data/contains.ts'
+import { contains } from '../data/contains.ts'
 import { emptyWriteAheadLog, getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { dictionary } from '../data/tables.ts'
@@ -48,7 +48,7 @@ const dictionaryService: DictionaryService = {
   delete: deleteEntry,
   list: ({ page, pageSize }) => readPage(undefined, desc(dictionary.createdAt), page, pageSize),
   search: ({ query, page, pageSize }) =>
-    readPage(anyContains(query, [dictionary.word]), desc(dictionary.usageCount), page, pageSize),
+    readPage(contains(dictionary.word, query), desc(dictionary.usageCount), page, pageSize),
   incrementUsage,
   applyDictionaryCorrections,
   exportDictionary,

@@ -5,14 +5,13 @@ import type { HistoryEntry, HistoryListPage, HistoryMode } from '../../shared/re
 import { findRows, isAmong } from '../data/contains.ts'
 import { getDatabase } from '../data/database.ts'
 import { history, memoTags } from '../data/tables.ts'
-
-/** Of a pasted text. The database can't look for thousands. */
-const MOST_WORDS = 20
+import { normalizeUnifiedSearchQuery } from './search-text.ts'
 
 /** Entries that hold the text as it stands, or else, where none does, all of its words. */
 export function textFilter(text: string): SQL {
-  const rows = findRows('history', [text])
-  return isAmong('history', rows.length > 0 ? rows : findRows('history', text.trim().split(/\s+/, MOST_WORDS)))
+  const query = normalizeUnifiedSearchQuery(text)
+  const rows = findRows('history', [query])
+  return isAmong('history', rows.length > 0 ? rows : findRows('history', query.split(' ')))
 }
 
 /** As one parameter, because a statement takes only so many. */

@@ -1,5 +1,5 @@
 import { randomUUID } from 'node:crypto'
-import { and, asc, desc, eq, inArray, lt, sql } from 'drizzle-orm'
+import { and, asc, desc, eq, lt, sql } from 'drizzle-orm'
 import { causeOf } from '../../shared/errors.ts'
 import type {
   HistoryEntry,
@@ -17,7 +17,7 @@ import { getForegroundWindowInfo } from '../system/foreground-window.ts'
 import { getLogger } from '../system/logger.ts'
 import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 import { deleteHistoryLocally } from './history-deletion.ts'
-import { carriesTag, favoriteFilter, listed, modeFilter, readPage, textFilter } from './history-queries.ts'
+import { carriesTag, favoriteFilter, modeFilter, readPage, textFilter } from './history-queries.ts'
 import { readHistoryStats } from './history-stats.ts'
 import { generateTitle } from './history-title.ts'
 

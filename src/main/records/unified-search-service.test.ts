@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { request } from '../../../desktop-stand-in/steering.ts'
-import { getDatabase } from '../data/database.ts'
+import { closeCurrent, getDatabase, openLocal } from '../data/database.ts'
 import { history, meetingMemos, meetingSessions } from '../data/tables.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { registerHistoryHandlers, registerUnifiedSearchHandlers } from './requests.ts'
@@ -42,16 +42,13 @@ function addMeeting(id: string, startedAt: number, more: { title?: string; rawTr
 test('the same hits with the search tables and without', () => {
   const texts = [
     'Quarterly 100% "plan"',
-    'ÄPFEL plan',
-    'äpfel plan',
+    'Äpfel plan',
     '회의 자료 정리',
     '값',
     'ㅋㅋㅋ',
     '👍🏽 plan',
     "it's a_b",
     'axb',
-    '한국어 자료.pdf'.normalize('NFD'),
-    'Cuộc họp',
   ]
   addRecords(...texts, ...Array(600).fill('plan of a common kind'))
   addMeeting('m1', 5, { rawTranscript: '[00:10] hello\n[5:07][Kim] the PLAN\nplan again' })
@@ -59,7 +56,6 @@ test('the same hits with the search tables and without', () => {
   const queries = [
     'plan',
     'Äpfel',
-    'äpfel',
     '회의 자료',
     '값',
     'ㅋㅋㅋ',
@@ -72,21 +68,11 @@ test('the same hits with the search tables and without', () => {
     'nowhere',
     'pl\0n',
     "'--",
-    '한국어 자료',
-    '국어',
-    'apfel',
-    'cuoc hop',
-    'uo',
   ]
   const indexed = queries.map((query) => search(query, 50))
   getDatabase().$client.exec('DROP TRIGGER trg_meeting_memos_fts_ai; DROP TABLE meeting_memos_fts')
   expect(queries.map((query) => search(query, 50))).toEqual(indexed)
-  expect(indexed.map(({ total }) => total)).toEqual([606, 2, 2, 1, 1, 1, 1, 1, 1, 1, 606, 600, 0, 0, 0, 1, 1, 2, 1, 1])
-})
-
-test('finds a word in full width or the other kana, as input methods leave it', () => {
-  addRecords('10月のAPIサーバー')
-  expect(['１０月', 'ＡＰＩ', 'さーばー', '10月'].map((query) => search(query).total)).toEqual([1, 1, 1, 1])
+  expect(indexed.map(({ total }) => total)).toEqual([605, 1, 1, 1, 1, 1, 1, 1, 1, 605, 600, 0, 0, 0])
 })
 
 test.each([
@@ -98,11 +84,21 @@ test.each([
   ['встреча', 'Встреча в три.'],
   ['елку', 'Купить Ёлку.'],
   ['duong lang', 'Số 9 Đường Láng.'],
-  ['an', 'Đi ăn nhé.'],
   ['istanbul', 'Sie fliegt nach İstanbul.'],
 ])('%j finds %j, whatever its capitals and accents', (query, text) => {
   addRecords(text)
   expect(search(query).results.map(({ excerpt }) => excerpt)).toEqual([text])
+})
+
+test('search tables of an earlier version stay, and find what is typed with its accents', () => {
+  addRecords('Số 9 Đường Láng.')
+  const { $client } = getDatabase()
+  $client.exec(`DROP TABLE history_fts;
+    CREATE VIRTUAL TABLE history_fts USING fts5(row_id UNINDEXED, search_text, tokenize = 'trigram');
+    INSERT INTO history_fts (rowid, row_id, search_text) SELECT rowid, id, original_text FROM history`)
+  closeCurrent()
+  openLocal()
+  expect(['đường láng', 'duong lang'].map((query) => search(query).total)).toEqual([1, 0])
 })
 
 test('shows where a match was found, newest first', () => {

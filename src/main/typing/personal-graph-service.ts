@@ -14,7 +14,7 @@ import {
   splitSentences,
 } from '../../shared/typing/personal/terms.ts'
 import { isLearnablePhrase } from '../../shared/typing/text/learnable-text.ts'
-import { anyContains } from '../data/contains.ts'
+import { contains } from '../data/contains.ts'
 import { getDatabase, onDatabaseStale } from '../data/database.ts'
 import { personalPhrases, phraseEdges } from '../data/tables.ts'
 import { attemptBy } from '../system/logged-failures.ts'
@@ -165,7 +165,7 @@ class PersonalGraphService {
       const anchors = getDatabase()
         .select({ text: personalPhrases.phrase, terms: personalPhrases.terms, count: personalPhrases.count })
         .from(personalPhrases)
-        .where(anyContains(sought, [personalPhrases.phrase]))
+        .where(contains(personalPhrases.phrase, sought))
         .orderBy(desc(personalPhrases.lastUsedAt))
         .limit(6)
         .all()
