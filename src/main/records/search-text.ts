@@ -1,12 +1,12 @@
 import { withoutBold } from '../../shared/language/markdown-reading.ts'
-import { indexOfLetters, sameLetters } from '../../shared/texts/same-letters.ts'
+import { sameLetters } from '../../shared/texts/same-letters.ts'
 
 const MAX_QUERY_LENGTH = 200
 const EXCERPT_LENGTH = 180
 const SMALLEST_CONTEXT = 20
 
 export function normalizeUnifiedSearchQuery(query: string): string {
-  return query.slice(0, MAX_QUERY_LENGTH).trim().replace(/\s+/g, ' ')
+  return query.slice(0, MAX_QUERY_LENGTH).normalize('NFC').trim().replace(/\s+/g, ' ')
 }
 
 export function includesAll(text: string | null | undefined, wanted: readonly string[]): text is string {
@@ -24,7 +24,7 @@ export function createUnifiedSearchExcerpt(text: string | null | undefined, want
   const found = wanted.find((each) => includesAll(compact, [each]))
   if (found === undefined) return `${compact.slice(0, EXCERPT_LENGTH - 1).trimEnd()}…`
   const context = Math.max(SMALLEST_CONTEXT, Math.floor((EXCERPT_LENGTH - found.length) / 2))
-  const start = Math.max(0, indexOfLetters(compact, found) - context)
+  const start = Math.max(0, sameLetters(compact).indexOf(sameLetters(found)) - context)
   const end = Math.min(compact.length, start + EXCERPT_LENGTH)
   return `${start > 0 ? '…' : ''}${compact.slice(start, end).trim()}${end < compact.length ? '…' : ''}`
 }

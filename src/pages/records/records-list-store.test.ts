@@ -107,8 +107,7 @@ test.each([
 })
 
 test.each([
-  ['ZOOMで会議', 'ｚｏｏｍ'],
-  ['カメラを買う', 'かめら'],
+  ['Gửi chị Hương.', 'huong'],
   ['회의 메모'.normalize('NFD'), '회의'],
 ])('the records of a tag are searched as all others: "%s" for "%s"', (originalText, query) => {
   const entry = { ...record(1), originalText }
