@@ -3,7 +3,9 @@ import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { getDatabase } from '../data/database.ts'
 import { getSyncState, setSyncState } from '../data/sync-state.ts'
 import { getLogger } from '../system/logger.ts'
+import { meetFields } from './adapters/synced-rows.ts'
 import { TABLE_ADAPTERS } from './adapters/table-adapters.ts'
+import { agree, readAgreements } from './agreements.ts'
 import { fetchRemoteAudioOwners, isAudioSyncEnabled, listLocalAudioOwners } from './audio-sync.ts'
 import { editedBuiltinsDifferingFrom, fetchRemoteBuiltins } from './builtin-prompt-sync.ts'
 import { fetchRemoteMemoTagKeys, listLocalMemoTagKeys } from './memo-tag-sync.ts'
@@ -38,6 +40,11 @@ export async function backfillIfNeeded(run: SyncRun): Promise<void> {
     const local = adapter.listLocalVersions()
     if (local.length === 0) continue
     const known = await fetchRemoteVersions(run, adapter)
+    await noteKnownRows(
+      run,
+      adapter,
+      local.filter(({ id }) => known.has(id)),
+    )
     const isNewer = ({ id, updatedAt }: LocalVersion) => updatedAt > (known.get(id) ?? Number.NEGATIVE_INFINITY)
     for (const row of local) if (isNewer(row)) missing.push([adapter.entity, row.id])
   }
@@ -80,6 +87,24 @@ export async function backfillIfNeeded(run: SyncRun): Promise<void> {
   }
   setSyncState(BACKFILL_FLAG, 'done', now)
   log.info(`Backfill queued ${missing.length} local change(s) for ${userId}`)
+}
+
+/** Rows that the server has though this database never read them there: all that they hold here may be newer. */
+async function noteKnownRows(
+  run: SyncRun,
+  { entity, rows }: TableAdapter,
+  known: readonly LocalVersion[],
+): Promise<void> {
+  meetFields(rows)
+  for (let start = 0; start < known.length; start += QUEUED_AT_ONCE) {
+    const ids = known.slice(start, start + QUEUED_AT_ONCE).map(({ id }) => id)
+    const agreements = readAgreements(entity, ids)
+    getDatabase().transaction(() => {
+      for (const id of ids) if (!agreements.has(id)) agree(entity, id, { isThere: true, marks: new Map() })
+    })
+    await setImmediate()
+    run.checkpoint()
+  }
 }
 
 async function fetchRemoteVersions(run: SyncRun, adapter: TableAdapter): Promise<Map<string, number>> {

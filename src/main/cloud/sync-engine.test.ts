@@ -180,6 +180,24 @@ test('a change whose answer was lost is neither forgotten when it is taken back,
   expect(await elsewhere('select title from history')).toEqual([{ title: 'first' }])
 })
 
+test('what is newer here than on the server at the first sync survives a first sending that fails', async () => {
+  const id = addEntry('old')
+  await account.engine.runFullSync()
+  // As in a database that was never compared with the server's.
+  getDatabase().$client.exec("DELETE FROM sync_agreements; DELETE FROM sync_state WHERE key = 'backfill:v1'")
+  getHistoryService().update({ id, originalText: 'new' })
+  account.backend.fault = ({ method, path }) =>
+    method !== 'GET' && path.endsWith('/history') ? { cut: 'before' } : undefined
+  await account.engine.runFullSync()
+  account.backend.fault = undefined
+  account.clockOffset += DAY
+  await account.engine.runFullSync()
+  expect([entries(), await elsewhere('select original_text from history')]).toEqual([
+    ['new'],
+    [{ original_text: 'new' }],
+  ])
+})
+
 test('a column that this device has never read is not sent over, and read of all rows', async () => {
   const [edited, untouched] = [addEntry('edited'), addEntry('untouched')]
   await account.engine.runFullSync()

@@ -149,8 +149,7 @@ function noteAttempts<Row extends LocalRow>(
       agree(rows.entity, row.id, { isThere: false, marks })
       return [row.id, marks] as const
     })
-    // Of a row that was never spoken of with the server, all that it holds here counts.
-    return new Map(attempts.filter(([id]) => earlier.has(id)))
+    return new Map(attempts)
   })
 }
 
