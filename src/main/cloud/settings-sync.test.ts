@@ -86,13 +86,21 @@ test('a command that another device deleted is chosen no more', async () => {
   expect(configGet('activeInstructionId')).toBe('builtin-formal')
 })
 
-test('a template goes to the server whole, with what another device has changed of it since', async () => {
+test.each([
+  ['at once', undefined],
+  ['after a sending that failed', { status: 503 }],
+])('a template goes to the server whole %s, with what another device has changed of it since', async (_, failure) => {
   const forms = getDictationTemplateService()
   const { id } = forms.create({ name: 'Visit', description: '', fields: [], outputFormat: 'old' })
   await account.engine.flush()
-  await elsewhere("update user_templates set name = 'Call', output_format = 'theirs'")
   forms.update({ id, outputFormat: 'mine' })
-  const { changed, errors } = await account.engine.flush()
+  if (failure) {
+    account.backend.fault = ({ method }) => (method === 'POST' ? failure : undefined)
+    await account.engine.flush()
+    account.backend.fault = undefined
+  }
+  await elsewhere("update user_templates set name = 'Call', output_format = 'theirs'")
+  const { changed, errors } = await account.engine.flush({ releaseParked: true })
   expect([changed, errors]).toEqual([['user_templates'], []])
   expect(forms.getById(id)).toMatchObject({ name: 'Call', outputFormat: 'mine' })
   expect(await elsewhere('select name, output_format from user_templates')).toEqual([

@@ -3,14 +3,14 @@ import { isRecord } from '../../../shared/is-record.ts'
 import type { MeetingDocTemplate } from '../../../shared/meetings/documents.ts'
 import { getDictationTemplateService } from '../../dictation-templates/dictation-template-service.ts'
 import { getMeetingDocTemplateService } from '../../meetings/model-work/meeting-doc-template-service.ts'
-import { agree, marksInDoubt } from '../agreements.ts'
+import { agree, marksInDoubt, readAgreements } from '../agreements.ts'
 import type { RemoteRow } from '../remote-port.ts'
 import { assertCurrent, SyncRemoteError } from '../sync-errors.ts'
 import type { ApplyAnswer, PushOutcome, SyncContext, TableAdapter } from '../sync-types.ts'
 import { beginning, choice, requiredText, STAYS_HERE, text, textOr } from './columns.ts'
 import { receiveRow } from './receive-row.ts'
 import { outcomeOf } from './send-rows.ts'
-import { marksOf, meetFields, syncedRows, toRemote } from './synced-rows.ts'
+import { changedFields, marksOf, meetFields, syncedRows, toRemote } from './synced-rows.ts'
 import { isUuid, num, str } from './values.ts'
 
 const KINDS = ['dictation', 'meeting_document'] as const
@@ -93,7 +93,9 @@ async function sendTemplate(context: SyncContext, template: Template): Promise<P
   const { entity, fields } = rows
   const { id } = template
   const value = toRemote(template, fields)
-  agree(entity, id, { isThere: false, marks: marksInDoubt(new Map(), Object.keys(value)) })
+  const agreement = readAgreements(entity, [id]).get(id) ?? { isThere: false, marks: new Map<string, string>() }
+  const changed = changedFields(rows, template, agreement).map(([, { name }]) => name)
+  agree(entity, id, { ...agreement, marks: marksInDoubt(agreement.marks, changed) })
   const error = await outcomeOf(() =>
     context.remote.rpc('sync_upsert_user_template_v1', {
       p_id: id,
