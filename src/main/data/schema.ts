@@ -29,8 +29,12 @@ const CONNECTION_SETTINGS = [
   'wal_autocheckpoint = 250',
 ]
 
+/** What earlier versions noted for their sync. */
+const LEFT_OVER = `DELETE FROM sync_state
+  WHERE key IN ('has lines', 'settings:waiting') OR key >= 'lines:' AND key < 'lines;'`
+
 /**
- * Brings a database up to date at every open. It only ever adds: nothing is dropped, renamed or
+ * Brings a database up to date at every open. It only ever adds: nothing of the user's is dropped, renamed or
  * rewritten, so an older version of the program can still open the file.
  */
 export function applySchema(connection: Connection): void {
@@ -42,6 +46,7 @@ export function applySchema(connection: Connection): void {
   applyScript(connection, TYPING_TABLES)
   migrate(connection)
   applyScript(connection, SYNC_TABLES)
+  attempt('sync_state cleanup failed', () => connection.exec(LEFT_OVER))
   applySearchIndexSchema(connection)
 }
 
