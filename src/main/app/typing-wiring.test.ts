@@ -20,7 +20,7 @@ vi.mock('../system/global-input-hook.ts', () => ({
   acquireGlobalInputHook: () => () => {},
   tryAcquireGlobalInputHook: () => () => {},
   onGlobalInput(name: string, listener: (event: HookKeyEvent) => void) {
-    if (name === 'keydown') keyListeners.push(listener)
+    if (name === 'keydown' || name === 'keyup') keyListeners.push(listener)
     return () => {}
   },
 }))

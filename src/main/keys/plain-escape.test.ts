@@ -3,11 +3,11 @@ import { expect, test, vi } from 'vitest'
 import type { HookKeyEvent } from '../system/desktop-input.ts'
 import { onPlainEscape, pressEscape } from './plain-escape.ts'
 
-const hook = vi.hoisted(() => ({ tell: (_event: HookKeyEvent) => {} }))
+const hook = vi.hoisted(() => ({ keydown: (_event: HookKeyEvent) => {}, keyup: (_event: HookKeyEvent) => {} }))
 vi.mock('../system/global-input-hook.ts', async (load) => ({
   ...(await load<object>()),
-  onGlobalInput(name: string, listener: typeof hook.tell) {
-    if (name === 'keydown') hook.tell = listener
+  onGlobalInput(name: keyof typeof hook, listener: typeof hook.keydown) {
+    hook[name] = listener
     return () => {}
   },
 }))
@@ -18,18 +18,22 @@ test('an Escape is for one alone, by whatever ways it is heard, and else for the
   for (const owner of ['dictation', 'picker'] as const) onPlainEscape(owner, () => open.delete(owner))
   const { webContents } = new BrowserWindow()
   const ways = {
-    hook: () => hook.tell({ keycode: 1 } as HookKeyEvent),
+    hook: () => hook.keydown({ keycode: 1 } as HookKeyEvent),
     shortcut: () => pressEscape('shortcut'),
-    window() {
+    window(isAutoRepeat = false) {
       const preventDefault = vi.fn()
-      webContents.emit('before-input-event', { preventDefault }, { type: 'keyDown', key: 'Escape' })
+      webContents.emit('before-input-event', { preventDefault }, { type: 'keyDown', key: 'Escape', isAutoRepeat })
       return preventDefault.mock.calls.length > 0
     },
   }
   ways.shortcut()
   ways.hook()
+  vi.advanceTimersByTime(1000)
+  ways.hook()
+  expect(ways.window(true)).toBe(true)
   expect([...open]).toEqual(['dictation'])
   // The next press comes at once.
+  hook.keyup({ keycode: 1 } as HookKeyEvent)
   ways.hook()
   expect([...open]).toEqual([])
   expect(ways.window()).toBe(true)

@@ -35,16 +35,23 @@ export function pressEscape(way: Way): EscapeOwner | undefined {
 
 function hear(): void {
   isHearing = true
+  // Held on, the key repeats its press, which still belongs to the same owner.
+  let isHeld = false
   onGlobalInput('keydown', ({ keycode, ctrlKey, altKey, shiftKey, metaKey }) => {
-    if (uiohookCodeToVk(keycode) === VK.Escape && isPlain(ctrlKey, altKey, shiftKey, metaKey)) pressEscape('hook')
+    if (uiohookCodeToVk(keycode) !== VK.Escape) return
+    if (!isHeld && isPlain(ctrlKey, altKey, shiftKey, metaKey)) pressEscape('hook')
+    isHeld = true
+  })
+  onGlobalInput('keyup', ({ keycode }) => {
+    if (uiohookCodeToVk(keycode) === VK.Escape) isHeld = false
   })
   const hearIn = ({ webContents }: BrowserWindow) => {
     // It would also close the dialog that is being dictated into, and its text would be gone.
-    webContents.on('before-input-event', (event, { type, key, control, alt, shift, meta }) => {
+    webContents.on('before-input-event', (event, { type, key, isAutoRepeat, control, alt, shift, meta }) => {
       if (type !== 'keyDown' || key !== 'Escape' || !isPlain(control, alt, shift, meta)) return
-      const owner = pressEscape('window')
+      const owner = isAutoRepeat ? press.owner : pressEscape('window')
       // The frozen screen has the focus, and closes by itself.
-      if (owner && owner !== 'frozen-screen') event.preventDefault()
+      if (owner && (isAutoRepeat || owner !== 'frozen-screen')) event.preventDefault()
     })
   }
   for (const window of BrowserWindow.getAllWindows()) hearIn(window)
