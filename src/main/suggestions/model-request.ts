@@ -3,6 +3,7 @@ import { findUnsupportedFacts } from '../../shared/suggestions/facts.ts'
 import { splitSentences } from '../../shared/typing/personal/terms.ts'
 import type { SuggestionCandidate } from '../../shared/typing/suggestion-state.ts'
 import { collapseBlanks } from '../../shared/typing/text/characters.ts'
+import { UNSPACED_SCRIPTS } from '../../shared/typing/text/joined-texts.ts'
 import { openWord } from '../../shared/typing/text/typed-delta.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import type { SuggestionMemoryHints } from './memory-hints.ts'
@@ -41,6 +42,7 @@ export interface ModelRequestInput {
 const SUFFIX_READ = 200
 const COPY_COMPARED = 12
 const SHORTEST_COPY = 8
+const WORD_START = new RegExp(`(?<![\\p{L}\\p{M}\\p{N}'’-])[\\p{L}\\p{N}]|[${UNSPACED_SCRIPTS}]`, 'gu')
 
 /** One continuation at a time: asking for many at once keeps the user waiting. */
 export function buildSuggestionModelRequest(input: ModelRequestInput): SuggestionModelRequest {
@@ -75,7 +77,8 @@ export function buildSuggestionModelRequest(input: ModelRequestInput): Suggestio
     parse: (raw: string) => parsePrefillCandidate(continued(raw), extract, factSource),
     partial: (raw: string) => extract(continued(raw))?.text ?? '',
   })
-  if (prompt === null) return { ...instruction, stop: [], ...reading((raw) => continuedBehind(begun, raw)) }
+  if (prompt === null)
+    return { ...instruction, stop: [], ...reading((raw) => continuedBehind(begun, rest.wordFinished, raw)) }
   const request = (end: string): SuggestionModelRequest => ({
     prompt: prompt + end,
     stop: rawChatStopSequences(model),
@@ -85,10 +88,18 @@ export function buildSuggestionModelRequest(input: ModelRequestInput): Suggestio
   return { ...request(''), ...(!/\s$/.test(begun) && { spaced: request(' ') }) }
 }
 
-/** An answer in a turn of its own begins with a new word, or with the last one again. */
-function continuedBehind(begun: string, raw: string): string {
-  const [answer, word] = [raw.trimStart(), openWord(begun)]
-  return word && answer.startsWith(word) ? answer.slice(word.length) : ` ${answer}`
+/**
+ * An answer in a turn of its own begins with the last word again, or with more of the text. Where it doesn't, nobody can
+ * tell whether it goes on with a word that is still open.
+ */
+function continuedBehind(begun: string, wordFinished: boolean, raw: string): string {
+  const answer = raw.trimStart()
+  const written = wordFinished ? `${begun} ` : begun
+  for (const { index } of written.matchAll(WORD_START)) {
+    const again = written.slice(index).toLowerCase()
+    if (answer.toLowerCase().startsWith(again)) return answer.slice(begun.length - index)
+  }
+  return openWord(written) ? '' : ` ${answer}`
 }
 
 function parsePrefillCandidate(

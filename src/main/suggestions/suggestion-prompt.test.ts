@@ -56,11 +56,19 @@ test('a model whose template is unknown is told the same, and answers in a turn 
   expect(request.prompt).toBe(
     '[Application]\nMail — Hi\n\n[Sentences the user wrote before]\n- Thanks\n\n[Text being written]\nThank you for',
   )
-  for (const answer of ['your help. I', 'for your help.', 'Thank you for your help.']) {
-    expect(request.parse(answer)).toMatchObject({ candidate: { text: 'your help.' } })
+  const answers = [
+    ['Thank you for ', 'your help. I', 'your help.', undefined],
+    ['Thank you for', 'for your help.', 'your help.', undefined],
+    ['Thank you for', 'Thank you for your help.', 'your help.', undefined],
+    ['Thank yo', 'you for your help.', 'u for your help.', 'attach'],
+    ['회의는 3시입니', '3시입니다.', '다.', 'attach'],
+    ['会議は3時で', '時で始まります。', '始まります。', 'attach'],
+    ['Thank yo', 'u for your help.', undefined, undefined],
+  ] as const
+  for (const [typed, answer, text, joint] of answers) {
+    const { candidate } = ask(typed).parse(answer)
+    expect([candidate?.text, candidate?.joint]).toEqual([text, joint])
   }
-  const withinWord = ask('Thank you f')
-  expect(withinWord.parse('for your help.')).toMatchObject({ candidate: { text: 'or your help.', joint: 'attach' } })
 })
 
 test.each([

@@ -52,14 +52,14 @@ const SUGGESTION_PROMPTS = {
     system:
       '사용자가 글을 쓰고 있고, 당신의 차례에 그 글의 끝부분이 있습니다. 사용자 본인처럼 바로 뒤를 이어 쓰세요. 쓰던 문장을 끝맺거나 다음 문장 하나를 쓰고 멈추세요. 말투를 유지하고 이름·날짜·숫자를 지어내지 마세요. 최대 {{maxChars}}자.',
     instruction:
-      '사용자가 글을 쓰고 있고, 그 글의 끝부분이 [지금 쓰는 글]입니다. 사용자 본인처럼 그 바로 뒤에 올 말만 쓰세요. 쓰던 문장의 나머지를 쓰거나 다음 문장 하나를 쓰세요. 이미 쓴 말을 되풀이하거나 설명을 붙이지 마세요. 말투를 유지하고 이름·날짜·숫자를 지어내지 마세요. 최대 {{maxChars}}자.',
+      '사용자가 글을 쓰고 있고, 그 글의 끝부분이 [지금 쓰는 글]입니다. 사용자 본인처럼 이어 쓰세요. 쓰던 문장이 끝나지 않았으면 그 마지막 단어부터 다시 써서 끝맺고, 끝났으면 다음 문장 하나를 쓰세요. 설명을 붙이지 마세요. 말투를 유지하고 이름·날짜·숫자를 지어내지 마세요. 최대 {{maxChars}}자.',
     search: '검색어입니다. 키워드 몇 개만 이어 쓰세요.',
   },
   en: {
     system:
       "The user is writing a text, and your turn holds the end of it. Go on right behind it as the user would: finish the sentence, or write the next one, then stop. Keep the text's language and tone, and invent no names, dates or numbers. At most {{maxChars}} characters.",
     instruction:
-      "The user is writing a text, and [Text being written] is the end of it. Write only what the user would write right behind it: the rest of the sentence, or the next one. Repeat and explain nothing. Keep the text's language and tone, and invent no names, dates or numbers. At most {{maxChars}} characters.",
+      "The user is writing a text, and [Text being written] is the end of it. Go on as the user would: finish its last sentence, beginning with its last word again, or write the next one if that is complete. Explain nothing. Keep the text's language and tone, and invent no names, dates or numbers. At most {{maxChars}} characters.",
     search: 'It is a search: add a few keywords only.',
   },
 } as const

@@ -221,7 +221,7 @@ test('that the model is being loaded is said where the user waits, not where the
   expect(suggestions.getState()).toMatchObject({ warmingUp: false, anchor: null })
   read('Please send it now')
   expect(suggestions.getState()).toMatchObject({ warmingUp: true, anchor })
-  answers = [' to the team.']
+  answers = ['now to the team.']
   await pass(2000)
   // The field is read again and again meanwhile.
   read('Please send it now', { typedRecently: false, idleMs: 8800 })
@@ -236,7 +236,7 @@ test('a suggestion that was asked for waits for its model', async () => {
   loadingMs = 10_000
   configSet('suggestionModelId', 'another')
   read('Please send it', { idleMs: 100 })
-  answers = [' to the team.']
+  answers = ['it to the team.']
   const asking = suggestions.requestNow()
   await pass(12_000)
   expect([await asking, shown()]).toEqual([{ ok: true }, ['to the team.']])
