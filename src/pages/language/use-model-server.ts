@@ -28,13 +28,13 @@ export function useModelServer() {
       const check = await desktopApi.llm.checkConnection()
       if (!isNewest()) return
       if (check.success) setModels(check.data.models)
-      const [server, model] = await Promise.all([desktopApi.llm.getStatus(), desktopApi.llm.getActiveModel()])
+      const server = await desktopApi.llm.getStatus()
       if (!isNewest()) return
       if (server.success) {
         setStatus(server.data)
+        setActiveModel(server.data.activeModel)
         if (server.data.connectionState !== 'disconnected') setStartResult(null)
       }
-      if (model.success && model.data) setActiveModel(model.data)
     } catch {
       // What was known stays on screen.
     } finally {
