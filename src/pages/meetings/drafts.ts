@@ -6,15 +6,8 @@ import type { MeetingDocument } from '../../shared/meetings/documents.ts'
  */
 export type DraftStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>
 
-const FIELDS = [
-  'notepad',
-  'notepadMemo',
-  'question',
-  'title',
-  'documentTemplate',
-  'documentTitle',
-  'documentPrompt',
-] as const
+const TYPED_FIELDS = ['notepad', 'question', 'title', 'documentTitle', 'documentPrompt'] as const
+const FIELDS = [...TYPED_FIELDS, 'notepadMemo', 'notepadSent', 'documentTemplate'] as const
 
 export function fieldStorageKey(field: (typeof FIELDS)[number], meetingId: string): string {
   return `vyra.meeting.${field}.${meetingId}`
@@ -54,8 +47,16 @@ export function saveDraft(storage: DraftStorage | null, key: string, text: strin
   }
 }
 
+export function hasMeetingDrafts(storage: DraftStorage | null, meetingId: string): boolean {
+  const keys = TYPED_FIELDS.map((field) => fieldStorageKey(field, meetingId))
+  return [...keys, ...documentKeys(storage, meetingId)].some((key) => loadDraft(storage, key) !== '')
+}
+
 export function clearMeetingDrafts(storage: DraftStorage | null, meetingId: string): void {
-  for (const field of FIELDS) saveDraft(storage, fieldStorageKey(field, meetingId), '')
-  const ofDocuments = Object.keys(storage ?? {}).filter((key) => key.startsWith(documentsPrefix(meetingId)))
-  for (const key of ofDocuments) saveDraft(storage, key, '')
+  const keys = FIELDS.map((field) => fieldStorageKey(field, meetingId))
+  for (const key of [...keys, ...documentKeys(storage, meetingId)]) saveDraft(storage, key, '')
+}
+
+function documentKeys(storage: DraftStorage | null, meetingId: string): string[] {
+  return Object.keys(storage ?? {}).filter((key) => key.startsWith(documentsPrefix(meetingId)))
 }

@@ -28,3 +28,28 @@ test('an import that ends shows its meeting only to who still waits for it', asy
   expect(model.getState()).toMatchObject({ view: 'detail', detail: { id: 'read' }, isImporting: false })
   expect(report).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ meetingId: 'imported' }))
 })
+
+test('a meeting that another device deleted gives way to the list, unless it holds unsaved text', async () => {
+  const localStorage: Record<string, unknown> = { getItem: (key: string) => localStorage[key] ?? null }
+  const getSession = vi.fn(async (): Promise<object> => ({ success: true, data: { id: 'm' } }))
+  const own = { getSession, getState: async () => ({ success: false }) }
+  const silent = new Proxy(own, { get: (_, name) => Reflect.get(own, name) ?? (() => () => undefined) })
+  let tell = (_: object) => {}
+  const app = { onDataChanged: (listener: typeof tell) => (tell = listener) }
+  vi.stubGlobal('window', { desktopApi: { meetingMode: silent, fileTranscription: silent, app }, localStorage })
+  vi.resetModules()
+  const { MeetingsModel } = await import('./meetings-model.ts')
+  const model = new MeetingsModel(vi.fn())
+  model.connect()
+  await model.open('m')
+  getSession.mockResolvedValue({ success: false })
+  const viewAfterDeletion = async () => {
+    tell({ type: 'cloud-sync', entities: ['meetings'] })
+    await new Promise(setImmediate)
+    return model.getState().view
+  }
+  localStorage['vyra.meeting.document.m.d'] = 'typed'
+  expect(await viewAfterDeletion()).toBe('detail')
+  delete localStorage['vyra.meeting.document.m.d']
+  expect(await viewAfterDeletion()).toBe('list')
+})

@@ -8,6 +8,7 @@ import type {
 import { answerOf, desktopApi } from '../desktop-api.ts'
 import { Observable } from '../observable.ts'
 import type { Report } from './answers.ts'
+import { defaultDraftStorage, hasMeetingDrafts } from './drafts.ts'
 import type { MeetingFailure } from './error-info.ts'
 import { isActiveMeetingState, LiveRecording } from './live-recording.ts'
 
@@ -180,13 +181,14 @@ export class MeetingsModel extends Observable<MeetingsState> {
     this.publish({ failure: { context: 'meetingProcessing', error } })
   }
 
-  /** Another device may have changed the open meeting. One that it has deleted stays for who is typing into it. */
+  /** Another device may have changed the open meeting, or deleted it: then it stays only for what was typed into it. */
   async #refreshDetail(): Promise<void> {
     const sessionId = this.#openId()
     if (!sessionId) return
     const answer = await desktopApi.meetingMode.getSession({ sessionId }).catch(() => null)
     if (!answer || this.#isGone || this.#openId() !== sessionId) return
     if (answer.success) this.publish({ detail: answer.data })
+    else if (!hasMeetingDrafts(defaultDraftStorage(), sessionId)) this.publish({ detail: null, view: 'list' })
   }
 
   #openId(): string | undefined {
