@@ -4,7 +4,14 @@ import { type DraftStorage, fieldStorageKey, loadDraft, saveDraft } from './draf
 
 /** What was written and isn't a note of the meeting yet. */
 export function loadNotepad(storage: DraftStorage | null, meetingId: string): string {
-  return loadDraft(storage, fieldStorageKey('notepad', meetingId))
+  const text = loadDraft(storage, fieldStorageKey('notepad', meetingId))
+  // Earlier versions kept what had become a note, and noted it here.
+  const sentKey = fieldStorageKey('notepadSent', meetingId)
+  const sent = loadDraft(storage, sentKey)
+  saveDraft(storage, sentKey, '')
+  if (!sent || text.trim() !== sent) return text
+  saveNotepad(storage, meetingId, '')
+  return ''
 }
 
 export function saveNotepad(storage: DraftStorage | null, meetingId: string, text: string): boolean {
