@@ -4,6 +4,7 @@ import { isCommonEnglishWord, looksUnpronounceableLatin } from './english-lexico
 import { COMMON_TECH_ACRONYMS } from './english-words.ts'
 import { readCleanly, readParticle } from './key-reading.ts'
 import type { LayoutReading } from './layout-reading.ts'
+import { normalizeLingeringShift } from './lingering-shift.ts'
 import { KOREAN_COUNTER_KEYS, PARTICLE_KEYS } from './particles.ts'
 import type { WordKnowledge } from './word-knowledge.ts'
 import { wordList } from './word-list.ts'
@@ -64,15 +65,6 @@ export function detectLatinTypedHangul(word: string, words: WordKnowledge): Layo
   const certainty =
     isCertain && word.length > LONGEST_ABBREVIATION && words.isWholeKorean(hangul) ? 'certain' : 'outside-english'
   return { text: hangul, certainty: isKorean ? certainty : 'beside-slip', isWord: words.isWholeKorean(hangul) }
-}
-
-/**
- * Shift means something on seven letters only, and was let go late on the one after them. A name begins with a
- * capital, and "RNA" has more of them.
- */
-function normalizeLingeringShift(word: string): string | null {
-  const isName = /^[^a-zQWERTOP]|[A-Z]{2}[^a-zQWERTOP]/.test(word)
-  return isName ? null : word.replace(/[^QWERTOP]/g, (letter) => letter.toLowerCase())
 }
 
 /** "solverjs" and "payrollsdk" end like Korean words. */
