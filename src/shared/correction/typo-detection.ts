@@ -10,6 +10,7 @@ import { isUrlOrPathRun, looksTechnical, regionTokens } from './text-surrounding
 import type { TypoCorrection, TypoSource } from './typo-correction.ts'
 import { fixByVocabulary, type Vocabulary } from './vocabulary.ts'
 import type { WordKnowledge } from './word-knowledge.ts'
+import { wordList } from './word-list.ts'
 
 export interface TypoDetectionOptions {
   /** The word at the caret may still be growing, and is left alone without this. */
@@ -33,6 +34,13 @@ const SENTENCE_START = /(?:^|[.!?…\n\r\u2028\u2029])[^\p{L}\p{N}\n]*$/u
 const ACCENTED_LETTER = /[\u00c0-\u024f\u1e00-\u1eff]/
 /** Small it is a word of many languages. */
 const SMALL_I = /^i(?:['’](?:m|ll|ve|d))?$/
+/** Common, and neither in other languages that have a small "i", a "dont" or an "im", nor written small in titles. */
+const ENGLISH_ONLY = wordList(`
+  i'm i'll i've i'd you your you're she they we we'll we're it's let's that's don't can't them their our his that this these
+  those are were been does would could should what when where which why how here there then because if about into very
+  than too think know guess tell please thanks sorry hello not need want some make went going now today yesterday tomorrow
+  always never really maybe
+`)
 const SUBJECT = /(?<!\p{L})(?:i|you|he|she|it|we|they|that|this|there)\s$/iu
 /** "As was his wont", "a cant" */
 const BEFORE_WONT = /(?<!\p{L})(?:an?|the|is|are|was|were|be|my|your|his|her|its|our|their)\s$/iu
@@ -177,15 +185,19 @@ class TypoReader {
     const isSmallI = SMALL_I.test(text) && /^\s/.test(this.#prefix.slice(end))
     const meant = isSmallI ? `I${text.slice(1)}` : fixKnownMisspelling(text)
     const isMeant = isEnglish(text) && !isSmallI && (!/^(?:ca|wo)nt$/i.test(text) || BEFORE_WONT.test(before))
-    if (meant === null || isMeant || !LATIN_LETTER.test(text) || text === 'IM') return null
+    // Inside a sentence, Im and Ive are people.
+    const isName = text === 'IM' || (/^I(?:m|ve)$/.test(text) && !SENTENCE_START.test(before))
+    if (meant === null || isMeant || isName || !LATIN_LETTER.test(text)) return null
     // Names are of no language.
     const others = regionTokens(this.#prefix).filter(
       (other, index) =>
         other.start !== start && (/^(?:\p{Ll}|I(?!\p{L}))/u.test(other.text) || (index === 0 && isEnglish(other.text))),
     )
     const areEnglish = others.every((other) => isEnglish(other.text) || fixKnownMisspelling(other.text))
-    const isEnough = others.length >= (isWholeLatin(text) ? 2 : 1) || SUBJECT.test(before)
-    return areEnglish && isEnough ? meant : null
+    const isForeign = isSmallI || isWholeLatin(text)
+    const tellsLanguage = (other: WordToken) => !isForeign || ENGLISH_ONLY.has(other.text.toLowerCase())
+    const isAfterSubject = SUBJECT.test(before) && !meant.startsWith('I')
+    return areEnglish && (isAfterSubject || others.some(tellsLanguage)) ? meant : null
   }
 
   /** Many a slip of English is a word of another language. */
