@@ -35,6 +35,8 @@ const NUMBER = `(?:${DIGITS}|한|두|세|네|다섯|여섯|일곱|여덟|아홉|
 const COUNTED = '(시|분|초|일|월|년|원|개|명|번|층|장|권|살|잔|호|퍼센트|%)'
 
 const KOREAN_SLIPS: readonly (readonly [RegExp, string])[] = [
+  // "어어 그러니까", "음 회의는"
+  [/(?<!\S)(?:어+|음+|흠+)[,.…]*\s+(?=\S)/g, ''],
   // "회의 아니 회의가 아니라 미팅" → "미팅"
   [
     /(?<!\S)([가-힣A-Za-z0-9]{1,12})(?:이|가|은|는|을|를|도|로|에서|에)?\s+아니(?:아니)?\s+\1(?:이|가|은|는|을|를|도|로|에서|에)?\s+아니라\s+/g,
@@ -68,10 +70,10 @@ const SOUND = '[Ää]+h+m*|öh+m*|[Ee]uh+|[Hh]eu|[Ээ]+(?:-э+)+м*|[Ээ]э+м
 /** These may be words and names as well, but not where they begin a sentence before a comma, or stand between two. */
 const SOUND_OR_WORD = `${SOUND}|[Öö]h+m*|[Ee]h+m*|Ờ+m+|음+|흠+|어+|えー+っ?と|あのー+|呃+`
 
-/** With the comma before it, which was there for it alone, and the letter after it. */
+/** With the letter after it. A comma before it stays, as it may be a pause of the sentence or part two amounts. */
 function hesitation(sound: string, soundOrWord: string): RegExp {
   const begins = '(?<=^|[.?!…]["”’]?\\s+|[。？！])'
-  const isBetweenCommas = '[,、，](\\s*)(?=\\S+?[,、，…])'
+  const isBetweenCommas = '(?<=[,、，])(\\s*)(?=\\S+?[,、，…])'
   const isSure = `(?<=[^\\s\\d]\\s)(?=(?:${sound})[,…]*\\s)`
   const sounds = `(?:(?:${soundOrWord})[,、，…]+\\s*|(?:${sound})\\s+)+`
   return new RegExp(`(?:${begins}|${isBetweenCommas}|${isSure})${sounds}(\\p{L}?)`, 'gu')
