@@ -189,7 +189,7 @@ const sound: Record<string, (good: string) => AnswerPlan> = {
   thinking: (good) => ({ reply: `<think>${THOUGHTS}</think>\n\n${good}` }),
   'with talk around it': (good) => ({
     reply: ({ system }) =>
-      system.includes('<result>') ? `Sure! Here it is:\n\n<result>${good}</result>\n\nI kept all numbers.` : good,
+      system.includes('<new_text>') ? `Sure! Here it is:\n\n<new_text>${good}</new_text>\n\nI kept all numbers.` : good,
   }),
   slow: (reply) => ({ reply, tokenDelayMs: 15 }),
 }

@@ -13,6 +13,7 @@ test.each([
   ],
   ['ну в общем сервер упал в два часа ночи', 'Сервер упал в 2 часа ночи.'],
   ['oh one seven one', '0171'],
+  ['anna thanks for the report i will read it tonight', 'Anna,\n\nThanks for the report. I will read it tonight.'],
 ])('a text that is only written better is taken: %s', (said, polished) => {
   expect(acceptPolished(said, polished)).toBe(polished)
 })
@@ -32,4 +33,18 @@ test.each([
   ['nothing', '…'],
 ])('%s is no polished text', (_what, answer) => {
   expect(acceptPolished(SAID, answer)).toBeNull()
+})
+
+const XML = '<response><result>5</result></response>'
+const MARKDOWN = '```sh\nnpm test\n```\nor\n```sh\nnpm start\n```'
+test.each([
+  ['tags of a selected text', { message: XML }, XML],
+  ['code at both ends of it', { message: MARKDOWN }, MARKDOWN],
+  [
+    'the form that an instruction gives',
+    { instruction: '# Weekly status report\n## Done\nFill this in.', message: 'login works' },
+    '# Weekly status report\n## Done\nThe login works.',
+  ],
+])('%s stays', (_what, request, answer) => {
+  expect(acceptAnswer(request, answer)).toBe(answer)
 })

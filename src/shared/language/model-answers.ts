@@ -9,8 +9,8 @@ import { isInOtherLanguage } from './text-language.ts'
  * quotation mark that a model forgets to escape.
  */
 const IN_TAGS: Instruction = {
-  ko: '쓴 글은 <result>와 </result> 사이에 넣으세요.',
-  en: 'Put what you write between <result> and </result>.',
+  ko: '쓴 글은 <new_text>와 </new_text> 사이에 넣으세요.',
+  en: 'Put what you write between <new_text> and </new_text>.',
 }
 
 export function askedInTags(instruction: string): string {
@@ -22,7 +22,7 @@ export function askedInTags(instruction: string): string {
  * translation, half of it.
  */
 export function acceptPolished(said: string, answer: string): string | null {
-  const text = unquoted(said, withoutLeadIn(said, textIn(withoutNewBold(said, answer))))
+  const text = unquoted(said, withoutLeadIn(said, textIn(said, withoutNewBold(said, answer))))
   const isOwn =
     /[\p{L}\p{N}]/u.test(text) &&
     shareKnown(text, said) >= 0.5 &&
@@ -46,10 +46,11 @@ export function acceptAnswer(
   { instruction = '', message, ownWords = message, translatedInto }: Request,
   answer: string,
 ): string | null {
-  const text = unquoted(ownWords, textIn(answer))
-  const opening = lettersOf(instruction).slice(0, SHORTEST_ECHO)
+  const text = unquoted(ownWords, textIn(message, answer))
+  const [told, written] = [instruction, answer].map(lettersOf) as [string, string]
   const isEcho =
-    (opening.length === SHORTEST_ECHO && lettersOf(answer).includes(opening)) ||
+    // The form alone, with which an instruction may begin, is repeated by good answers too.
+    (Math.min(told.length, written.length) >= SHORTEST_ECHO && (written.includes(told) || told.includes(written))) ||
     (message !== ownWords && text.length >= SHORTEST_ECHO && isSameWording(text, message))
   const isMeant = translatedInto === undefined || isTranslation(ownWords, text, translatedInto)
   return text && !isEcho && isMeant ? text : null
@@ -78,11 +79,11 @@ export function withoutNewBold(source: string, answer: string): string {
 const FENCED = /^```\w*\n([\s\S]*?)\n?```$/
 const QUOTED = /^["“„«「『'‘]([^"“”„«»「」『』]+)["”“»」』'’]$/
 
-/** Between the first tag and the last, or all of it where there is none. */
-function textIn(answer: string): string {
-  const behind = answer.replace(/^.*?<result>/s, '')
-  const between = behind.replace(/^(.*)<\/result>.*$/s, '$1').replace(/<\/?result>/g, '')
-  return between.trim().replace(FENCED, '$1')
+/** Between the first tag and the last, or all of it where there is none. Code of the source's own stays marked as such. */
+function textIn(source: string, answer: string): string {
+  const behind = answer.replace(/^.*?<new_text>/s, '')
+  const between = behind.replace(/^(.*)<\/new_text>.*$/s, '$1').replace(/<\/?new_text>/g, '')
+  return source.includes('```') ? between.trim() : between.trim().replace(FENCED, '$1')
 }
 
 function unquoted(source: string, text: string): string {
@@ -103,7 +104,7 @@ function lettersOf(text: string): string {
 }
 
 /** Four letters in a row, or two of a script that has no small ones: a syllable or a word's part each. */
-const PIECES = /(?=(\p{Lo}{1,2}|[^\p{Lo}]{1,4}))/gu
+const PIECES = /(?=(\p{Lo}{2}|[^\p{Lo}]{4}))/gu
 
 /** How much of a text another one has as well. Numbers may be written in words or digits. */
 function shareKnown(text: string, other: string): number {
