@@ -43,6 +43,9 @@ test('fields for addresses, names, codes and private numbers are known by their 
     'Điện thoại',
     'Anmeldename',
     'เลขที่บัญชี',
+    'Passport',
+    'Credit card',
+    'DNI',
   ]
   expect(labels.filter((controlName) => !isForCodes({ controlName }))).toEqual([])
   const ids = ['userId', 'login_email', 'otp-1', 'website url', 'cardNumber', 'cardno', 'cc-csc', 'phone1', 'IBAN']
@@ -57,6 +60,12 @@ test('labels tell of secrets that a field shows', () => {
     'Secret Recovery Phrase',
     'Sicherheitsfrage',
     '복구 문구',
+    '패스워드',
+    'Clave',
+    'WLAN-Schlüssel',
+    'Clé de sécurité',
+    'Access token',
+    'PW',
   ]
   expect(labels.filter((label) => !SECRET_LABEL.test(label))).toEqual([])
   expect(['Palabras clave', 'Desenhar', '암호화'].filter((label) => SECRET_LABEL.test(label))).toEqual([])

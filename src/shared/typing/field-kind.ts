@@ -3,21 +3,23 @@ import type { FocusSnapshot } from './focus-snapshot.ts'
 /** As labels say it, in the languages of the interface. */
 export const SECRET_LABEL = new RegExp(
   [
-    'pass(?:word|phrase|code|wd|wort)|kennwort|비밀 ?번호|비번|암호(?!화)|パスワード|暗証番号|密[码碼]|contraseña|mot de passe|(?<!\\p{L})senha|парол|รหัสผ่าน|mật khẩu',
-    '(?:recovery|seed|secret|security|private|wi-?fi|api) (?:phrase|key|question|answer)|(?:복구|시드) ?(?:문구|구문)|보안 ?질문|秘密|シードフレーズ|助[记記][词詞]|密保|私[钥鑰]',
-    '(?:frase|phrase|pregunta|pergunta|question) (?:de (?:recup|récup|segur|sécur)|semilla|semente|secr)|sicherheitsfrage|wiederherstellung|сид-?фраз|секретн',
+    'pass(?:word|phrase|code|wd|wort)|(?<!\\p{L})(?:pwd?(?!\\p{L})|senha)|kennwort|비밀 ?번호|비번|암호(?!화)|패스워드|パスワード|暗証番号|密[码碼]|contraseña|(?<!\\p{L}|palabras? )clave(?!\\p{L})|mot de passe|парол|รหัสผ่าน|mật khẩu',
+    '(?:recovery|seed|secret|security|private|access|network|wi[ -]?fi|wpa2?|api)[ -]?(?:phrase|key|token|question|answer)|(?:복구|시드) ?(?:문구|구문|키)|보안 ?질문|秘密|(?:リカバリー|シード) ?フレーズ|助[記记][词詞]|密保|私[钥鑰]',
+    '(?:clé|frase|phrase|pregunta|pergunta|question) (?:de (?:recup|récup|segur|sécur)|semilla|semente|secr|priv|wi[ -]?fi)|(?:wlan|netzwerk|api|sicherheits)[ -]?(?:schlüssel|frage|antwort)|wiederherstellung|сид[ -]?фраз|секретн',
   ].join('|'),
   'iu',
 )
 const CODE_LABEL = new RegExp(
   [
     'e-?mail|메일|メール|邮[箱件]|郵件|信箱|correo|courriel|почт|อีเมล|thư điện tử',
-    'user ?(?:name|id)|log-?in|sign-?in|아이디|사용자 ?(?:이름|명|id)|ユーザー(?:名|id)|用户名|使用者名稱|benutzer|anmeldename|usuario|usuário|utilisateur|identifiant|логин|имя пользователя|ชื่อผู้ใช้|tên (?:đăng nhập|người dùng)',
+    'user ?(?:name|id)|log[ -]?in|sign[ -]?in|tài khoản|아이디|사용자 ?(?:이름|명|id)|ユーザー(?:名|id)|用户名|使用者名稱|benutzer|anmeldename|usuario|usuário|utilisateur|identifiant|логин|имя пользователя|ชื่อผู้ใช้|tên (?:đăng nhập|người dùng)',
     'add?ress|주소|アドレス|地址|dirección|endereço|адрес|ที่อยู่|địa chỉ|\\burl\\b|\\blink|링크|リンク|链接|連結|enlace|\\blien|ссылк|ลิงก์|liên kết',
     'code\\b|\\b(?:otp|pin|cv[cv]|iban|bic|ssn)\\b|코드|コード|验证码|驗證碼|código|(?<!\\p{L})(?:код|инн|mã)(?!\\p{L})|รหัส',
     // Of cards, accounts, papers and people
     'number|번호|番号|[号號]|número|numéro|nummer|номер|เลข|(?<!\\p{L})số(?!\\p{L})|계좌|口座|bank account|compte bancaire',
-    '\\b(?:tele)?phone|téléphone|전화|휴대폰|電話|电话|手机|telefon|teléfono|телефон|โทร|điện thoại',
+    'credit card|신용 ?카드|信用卡|クレジット|tarjeta|carte (?:bancaire|de crédit)|kreditkarte|cartão de|cuenta bancaria|bankleitzahl|账户|帳戶',
+    'pass(?:e?port|aporte)|pasaporte|reisepass|паспорт|여권|パスポート|[护護]照|hộ chiếu|social security|driv\\S+ licen|면허|免許証|マイナンバー|身[份分][证證]|ausweis|führerschein|identidad|identité|căn cước|снилс|\\b(?:dni|nie|nif|cpf|cnpj)\\b',
+    '\\b(?:tele)?phone|\\btel\\b|móvil|celular|핸드폰|携帯|手機|téléphone|전화|휴대폰|電話|电话|手机|telefon|teléfono|телефон|โทร|điện thoại',
   ].join('|'),
   'iu',
 )
