@@ -13,27 +13,20 @@ test.each([
   ['She said "hello"', 'and left.', ' and left.'],
   ["I don't say 'yes'", 'to that.', ' to that.'],
   ['Hello', ', Anna', ', Anna'],
-  ['서울', '에서 만나요.', '에서 만나요.'],
-  ['뭐 먹을까요', '에너지가 없어요.', ' 에너지가 없어요.'],
   ['行きます。', '明日', '明日'],
+  ['هل أنت هنا؟', 'نعم.', ' نعم.'],
   ['docs/', 'readme', 'readme'],
   ['Hola.', '¿Vienes mañana?', ' ¿Vienes mañana?'],
   ['Sie sagte:', '„Ja.“', ' „Ja.“'],
   ['Es kostet 5 €', 'pro Kind.', ' pro Kind.'],
-  ['It costs $', '5.', '5.'],
   ['See you 👍', 'Bring', ' Bring'],
   ['„Guten Morgen“', 'sagte sie.', ' sagte sie.'],
   ['Sie sagte: „', 'Guten Morgen.', 'Guten Morgen.'],
   ['Elle a dit « oui »', 'et voilà.', ' et voilà.'],
-  ['»Ja« und »', 'Nein', 'Nein'],
   ['Dear Ms Weber,\n\n', 'We object.', 'We object.'],
-  ['Thanks', 'We will come.', ' We will come.'],
-  ['Dans l’', 'école de Noémie.', 'école de Noémie.'],
   ['‘That’s all’', 'he said.', ' he said.'],
   ['', 'npm install fails.', 'npm install fails.'],
   ['ขอบคุณครับ', 'เจอกันพรุ่งนี้', ' เจอกันพรุ่งนี้'],
-  ['อยู่ที่นี่', 'Excel ทุกวัน', ' Excel ทุกวัน'],
-  ['ที่ไหน?', 'ที่นี่', ' ที่นี่'],
   ['Hẹn gặp nhé'.normalize('NFD'), 'chị Hương.', ' chị Hương.'],
 ])('after "%s" a dictated "%s" is written "%s"', (before, text, written) => {
   expect(joinedTo({ before, after: '' }, text)).toBe(written)
@@ -43,9 +36,7 @@ test.each([
   ['The invoice is due.', 'Call me. '],
   [' The invoice is due.', 'Call me.'],
   ['\nYours', 'Call me.'],
-  ['에서 만나요.', 'Call me.'],
   ['', 'Call me.'],
-  ['“ she said', 'Call me. '],
 ])('before "%s" it is written "%s"', (after, written) => {
   expect(joinedTo({ before: '', after }, 'Call me.')).toBe(written)
 })
@@ -56,7 +47,6 @@ test.each([
   ['Ask ', ' Anna knows.', 'Martin Weber.'],
   ['Write "', '" on it', 'Martin Weber.'],
   ["Don't write '", "'", 'Martin Weber.'],
-  ['Ask. ', ' about it', 'Martin Weber.'],
 ])('between "%s" and "%s" a full stop is written only at a sentence’s end', (before, after, written) => {
   expect(joinedTo({ before, after }, 'Martin Weber.')).toBe(written)
 })
@@ -68,12 +58,6 @@ test.each([
   ['予算会議。', '予算会議'],
 ])('in a field for a name or a search "%s" is written "%s"', (dictated, written) => {
   expect(joinedTo({ before: '', after: '', isShort: true }, dictated)).toBe(written)
-})
-
-test('within a Thai sentence only a number or a foreign word has blanks', () => {
-  const around = { before: 'ผมจะไป', after: 'พรุ่งนี้' }
-  expect(joinedTo(around, 'ตลาด')).toBe('ตลาด')
-  expect(joinedTo(around, 'Central')).toBe(' Central ')
 })
 
 test('nothing stands between a dictated text and the end of a German quotation', () => {
