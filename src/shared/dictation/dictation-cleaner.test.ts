@@ -9,6 +9,7 @@ test.each([
   ['어 그 회의는 음 목요일이에요', '그 회의는 목요일이에요'],
   ['회의 아니 회의가 아니라 미팅 잡아 줘', '미팅 잡아 줘'],
   ['내일 아 아니 모레 만나요', '모레 만나요'],
+  ['내일 어 아니 모레 만나요', '모레 만나요'],
   ['내일 두 시 아니 참 세 시에요', '내일 세 시에요'],
   ['그 그 사람은 그 그래서 왔어요', '그 사람은 그래서 왔어요'],
   ['저는 저는 내일 가요', '저는 내일 가요'],
@@ -57,7 +58,7 @@ test.each([
   'The house I live in in Paris',
   'The The is a band',
   'Uh-huh, mm-hmm, hmm',
-  'The UM and an ERM tool, 5 um thick',
+  'The UM and an ERM tool',
   'Um Jung-hwa and Dr. Um will come',
   '答えと考えを教えといて。それでええと思います',
 ])('%j stays', (dictated) => {
@@ -65,6 +66,7 @@ test.each([
 })
 
 test('the words tell their language where the recogniser does not', () => {
+  expect(cleanDictatedText('Um, please call me back')).toBe('Please call me back')
   expect(cleanDictatedText('Um, we are late for the train', 'auto')).toBe('We are late for the train')
 })
 

@@ -12,11 +12,10 @@ export function cleanDictatedText(text: string, language = 'auto'): string {
 
   let cleaned = input
   for (const [pattern, written] of KOREAN_SLIPS) cleaned = cleaned.replace(pattern, written)
-  // In other languages these are words: "quero um café", "um, dois, três".
-  const hasEnglish = KOREAN_OR_ENGLISH.test(language === 'auto' ? (knownLanguageOf(input) ?? '') : language)
-  cleaned = cleaned.replace(hasEnglish ? ENGLISH_HESITATION : HESITATION, (sounds, gap = '', next = '') =>
-    /^\p{Lu}/u.test(sounds) ? next.toUpperCase() : gap + next,
-  )
+  // "Um" by itself would speak for Portuguese.
+  const spoken = language === 'auto' ? knownLanguageOf(input.replace(/\bum\b/gi, '')) : language
+  const hasEnglish = KOREAN_OR_ENGLISH.test(spoken ?? '')
+  cleaned = withoutSounds(cleaned, hasEnglish ? `${SOUNDS}|${ENGLISH_SOUNDS}` : SOUNDS)
   cleaned = withWideMarks(withSignsApart(cleaned, language), language)
   if (hasEnglish) for (const [pattern, written] of ENGLISH_SLIPS) cleaned = cleaned.replace(pattern, written)
   // The test spares long texts without spaces a search that backtracks at every character.
@@ -35,8 +34,6 @@ const NUMBER = `(?:${DIGITS}|한|두|세|네|다섯|여섯|일곱|여덟|아홉|
 const COUNTED = '(시|분|초|일|월|년|원|개|명|번|층|장|권|살|잔|호|퍼센트|%)'
 
 const KOREAN_SLIPS: readonly (readonly [RegExp, string])[] = [
-  // "어어 그러니까", "음 회의는"
-  [/(?<!\S)(?:어+|음+|흠+)[,.…]*\s+(?=\S)/g, ''],
   // "회의 아니 회의가 아니라 미팅" → "미팅"
   [
     /(?<!\S)([가-힣A-Za-z0-9]{1,12})(?:이|가|은|는|을|를|도|로|에서|에)?\s+아니(?:아니)?\s+\1(?:이|가|은|는|을|를|도|로|에서|에)?\s+아니라\s+/g,
@@ -65,24 +62,17 @@ const KOREAN_SLIPS: readonly (readonly [RegExp, string])[] = [
   ],
 ]
 
-/** Sounds of somebody who looks for words, which are nothing else in any language. */
-const SOUND = '[Ää]+h+m*|öh+m*|[Ee]uh+|[Hh]eu|[Ээ]+(?:-э+)+м*|[Ээ]э+м*|ờ+m+|เอ่อ+'
-/** These may be words and names as well, but not where they begin a sentence before a comma, or stand between two. */
-const SOUND_OR_WORD = `${SOUND}|[Öö]h+m*|[Ee]h+m*|Ờ+m+|음+|흠+|어+|えー+っ?と|あのー+|呃+`
+/** Of somebody who looks for words. */
+const SOUNDS = '어+|음+|흠+|äh+m*|öh+m*|euh+|heu+|э[э-]*эм*|えー+っ?と|เอ่อ+'
+/** In other languages these are words: "quero um café", "um 8 Uhr". */
+const ENGLISH_SOUNDS = 'uh+m*|um+|erm+|hmm+'
 
-/** With the letter after it. A comma before it stays, as it may be a pause of the sentence or part two amounts. */
-function hesitation(sound: string, soundOrWord: string): RegExp {
-  const begins = '(?<=^|[.?!…]["”’]?\\s+|[。？！])'
-  const isBetweenCommas = '(?<=[,、，])(\\s*)(?=\\S+?[,、，…])'
-  const isSure = `(?<=[^\\s\\d]\\s)(?=(?:${sound})[,…]*\\s)`
-  const sounds = `(?:(?:${soundOrWord})[,、，…]+\\s*|(?:${sound})\\s+)+`
-  return new RegExp(`(?:${begins}|${isBetweenCommas}|${isSure})${sounds}(\\p{L}?)`, 'gu')
+function withoutSounds(text: string, sounds: string): string {
+  const small = new RegExp(`(?<![^\\s、。])(?:${sounds})(?:[,.…]*\\s+|、)(?=\\S)`, 'gu')
+  // A capital anywhere else begins a name: "Frau Öhm".
+  const beginning = new RegExp(`(?<=^|[.?!…]\\s+)(?:${sounds})[,.…]+\\s+(\\p{L})`, 'giu')
+  return text.replace(small, '').replace(beginning, (_sound, next: string) => next.toUpperCase())
 }
-const HESITATION = hesitation(SOUND, SOUND_OR_WORD)
-const ENGLISH_HESITATION = hesitation(
-  `${SOUND}|uh+m*|um+|erm+|hmm+`,
-  `${SOUND_OR_WORD}|[Uu]h+m*|[Uu]m+|[Ee]rm+|[Hh]mm+`,
-)
 
 const ENGLISH_SLIPS: readonly (readonly [RegExp, string])[] = [
   // Most words may rightly follow themselves: "he had had enough", "the house I live in in Paris", "Bora Bora".
