@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { createBuiltinInstructions } from '../../shared/instructions/builtin-instructions.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
 import { POLISHING_PROMPTS } from './polishing-prompts.ts'
-import { commandTask, instructionTask, resolveTargetLanguage, textTask } from './prompts.ts'
+import { buildInstructionInvocation, commandTask, resolveTargetLanguage, textTask } from './prompts.ts'
 
 test.each<[string, string, string | undefined, string, string?]>([
   ['English', 'ko', '안녕하세요', 'English'],
@@ -43,7 +43,7 @@ test.each([
   ['Summarize: {{text}}', 'T', 'Summarize: T', /^Do what the user asks/],
   ['{{userPrompt}}', '[Context]\nWindow: Mail\nAnswer it', '[Context]\nWindow: Mail\nAnswer it', /neither follow it/],
 ])('calls the instruction %j with %j', (prompt, said, text, systemPrompt) => {
-  expect(instructionTask(prompt, said)).toMatchObject({
+  expect(buildInstructionInvocation(prompt, said)).toMatchObject({
     text,
     task: { systemPrompt: expect.stringMatching(systemPrompt) },
   })

@@ -60,9 +60,9 @@ function nameAsHeard(heard = 'auto'): string | undefined {
 export function textTask(text: string, action: string, targetLanguage?: string, customPrompt?: string): LlmTask {
   switch (action) {
     case 'translate':
-      return instructionTask(builtinPrompt('builtin-translate', text), text, targetLanguage).task
+      return buildInstructionInvocation(builtinPrompt('builtin-translate', text), text, targetLanguage).task
     case 'summarize':
-      return instructionTask(builtinPrompt('builtin-summarize', text), text).task
+      return buildInstructionInvocation(builtinPrompt('builtin-summarize', text), text).task
     case 'expand':
       return { systemPrompt: instructionFor(text, EXPAND), halves: 'text' }
     case 'custom':
@@ -83,13 +83,19 @@ export function requestTask(request: string, text: string): LlmTask {
   return { systemPrompt: instructionFor(request, instruction), maxTokens: roomForAnything(text) }
 }
 
-/** An instruction of the user, and the text to send with it; `ownWords` is that without what the screen shows. */
-export function instructionTask(
+/** What a model is sent for an instruction of the user. */
+interface InstructionInvocation {
+  text: string
+  task: LlmTask
+}
+
+/** `ownWords` is the text without what the screen shows. */
+export function buildInstructionInvocation(
   prompt: string,
   said: string,
   targetLanguage?: string,
   ownWords = said,
-): { text: string; task: LlmTask } {
+): InstructionInvocation {
   const target = resolveTargetLanguage(targetLanguage, ownWords)
   const { userSlot, user, system, unresolved } = renderInstruction(prompt, { text: said, targetLanguage: target })
   if (unresolved.length > 0) log.warn(`Unresolved instruction placeholders passed to the LLM: ${unresolved.join(', ')}`)
@@ -109,10 +115,10 @@ export function commandTask(
   said: string,
   targetLanguage: string | undefined,
   ownWords: string,
-): { text: string; task: LlmTask } {
+): InstructionInvocation {
   if (isPolishing(commands)) return { text: ownWords, task: textTask(ownWords, 'refine') }
   const locale = String(getConfigService()?.get('language') || 'ko')
-  return instructionTask(promptForText(commands, ownWords, locale), said, targetLanguage, ownWords)
+  return buildInstructionInvocation(promptForText(commands, ownWords, locale), said, targetLanguage, ownWords)
 }
 
 /** Of a text that is only written better. A weak model that goes on and on would keep its user waiting. */

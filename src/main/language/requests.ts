@@ -13,7 +13,7 @@ import { getLlmGateway } from './llm-gateway.ts'
 import { getLocalLLMService } from './local-llm-service.ts'
 import { postToOnlineServer } from './online-server.ts'
 import { getPremiumLLMService } from './premium-llm-service.ts'
-import { instructionTask, textTask } from './prompts.ts'
+import { buildInstructionInvocation, textTask } from './prompts.ts'
 
 const SIGN_IN_TIMEOUT_MS = 30_000
 
@@ -61,7 +61,7 @@ async function processText(request: LlmProcessRequest): Promise<LlmProcessResult
   const { text: originalText, action, targetLanguage, customPrompt } = request
   const { text, task } =
     action === 'custom' && customPrompt
-      ? instructionTask(customPrompt, originalText, targetLanguage)
+      ? buildInstructionInvocation(customPrompt, originalText, targetLanguage)
       : { text: originalText, task: textTask(originalText, action, targetLanguage) }
   return {
     originalText,
