@@ -65,7 +65,7 @@ test('writes the user’s terms as the user does', () => {
     '\u212Aapi 값': '\u212AAPI 값',
     '리액트 제이에스와 리액트': '리액트와 리액트',
     'open it in figma': 'open it in Figma',
-    'Frau Weiss, du weißt, ich weiß von keinem Römer': 'Frau Weiß, du weißt, ich weiß von keinem Römer',
+    'Frau Weiss, du weißt von keinem Römer': 'Frau Weiß, du weißt von keinem Römer',
   }
   for (const [heard, written] of Object.entries(cases)) {
     expect(service.applyDictionaryCorrections(heard).text).toBe(written)

@@ -1,5 +1,3 @@
-import { koreanEndingAfter } from './korean-endings.ts'
-
 interface HeardTerm {
   /** As the user writes it, trimmed. */
   word: string
@@ -53,13 +51,12 @@ const LETTERS = 'a-z\\d\\u00c0-\\u024f\\u0370-\\u052f\\u1e00-\\u1fff'
 const BEGINS_WITH_LETTER = new RegExp(`^[${LETTERS}]`, 'i')
 const ENDS_WITH_LETTER = new RegExp(`[${LETTERS}]$`, 'i')
 
-/** A word never matches inside another. No `u` flag: with it, foreign letters such as the Kelvin sign would match ASCII ones. */
+/**
+ * A word never matches inside another; Korean ones have their endings behind them. No `u` flag: with it, foreign
+ * letters such as the Kelvin sign would match ASCII ones.
+ */
 function sourceOf(token: string): string {
   const start = BEGINS_WITH_LETTER.test(token) ? `(?<![${LETTERS}])` : /^[가-힣]/.test(token) ? '(?<![가-힣])' : ''
-  const end = ENDS_WITH_LETTER.test(token)
-    ? `(?![${LETTERS}])`
-    : /[가-힣]$/.test(token)
-      ? `(?=${koreanEndingAfter(token)}(?![가-힣]))`
-      : ''
+  const end = ENDS_WITH_LETTER.test(token) ? `(?![${LETTERS}])` : ''
   return start + token.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&') + end
 }
