@@ -175,17 +175,6 @@ test('a spoken command is no part of the text, also where no model can carry it 
   expect(ports.output.insert).toHaveBeenCalledWith('letter', { isAnswer: false })
 })
 
-test('a key held for a character takes back what it began, and nothing else', async () => {
-  const timestamp = Date.now()
-  await press('dictation', 'pressed', { timestamp })
-  await vi.advanceTimersByTimeAsync(900)
-  await press('dictation', 'released', { timestamp: timestamp + 900, durationMs: 900, isForCharacter: true })
-  expect(payloadOf('session-cancelled')).toMatchObject({ reason: 'too-short' })
-  await press('hands-free', 'pressed', { isDoublePress: true })
-  await press('dictation', 'released', { timestamp: Date.now() + 400, durationMs: 300, isForCharacter: true })
-  expect(service.isActive).toBe(true)
-})
-
 test('a press shorter than 700 ms is an accident; 700 ms is speech', async () => {
   await dictate(699)
   expect(payloadOf('session-cancelled')).toMatchObject({ reason: 'too-short', session: { accidentalPress: true } })

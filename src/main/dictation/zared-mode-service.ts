@@ -29,7 +29,6 @@ import type { ZaredEvents } from './zared-events.ts'
 interface KeyGesture extends ZaredGestureKind {
   actionId: DictationAction
   isDoublePress: boolean
-  isForCharacter?: boolean
   pressedAt: number
 }
 
@@ -50,8 +49,6 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
   #isDisposed = false
   /** When the key went down that ended what began hands-free. */
   #handsFreeEndedAt = Number.NEGATIVE_INFINITY
-  /** When the key went down that began the last one. */
-  #begunAt = Number.NEGATIVE_INFINITY
   #disconnectKeys: () => void = () => undefined
 
   constructor(ports: DictationPorts) {
@@ -111,7 +108,6 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
       actionId: event.actionId as DictationAction,
       holdMode: event.holdMode,
       isDoublePress: event.isDoublePress,
-      isForCharacter: event.isForCharacter,
       pressedAt: event.timestamp - event.durationMs,
     })
   }
@@ -198,20 +194,13 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
       this.cancelSession()
       return
     }
-    if (gesture.isForCharacter) {
-      if (gesture.pressedAt === this.#begunAt) this.#cancelAccident()
-      return
-    }
     // Many end it as they began it, by pressing twice, and the first press was enough.
     const isSoon = gesture.pressedAt - this.#handsFreeEndedAt < 2 * TIMING.DOUBLE_PRESS_DURATION
     if (gesture.type === 'press' && gesture.isDoublePress && isSoon) return
     const phase = deriveZaredIntentPhase(this.isActive, this.#current.run?.stopRequested ?? false)
     if (phase === 'processing' && gesture.type === 'press') this.emit('pressed-too-early')
     const intent = resolveZaredIntent(gesture, phase)
-    if (intent.type === 'start') {
-      this.#begunAt = gesture.pressedAt
-      await this.startSession(intent.mode, { actionId: gesture.actionId })
-    }
+    if (intent.type === 'start') await this.startSession(intent.mode, { actionId: gesture.actionId })
     // Only the microphone's release is waited for: keys pressed during the rest must not start a recording later.
     if (intent.type === 'stop') {
       if (this.#current.session?.mode === 'hands-free') this.#handsFreeEndedAt = gesture.pressedAt
@@ -321,11 +310,6 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
     return this.#current.run ? Math.round(performance.now() - this.#current.run.startedAt) : 0
   }
 
-  #cancelAccident(): void {
-    if (this.#current.session) this.#current.session.accidentalPress = true
-    this.#current.cancel('too-short')
-  }
-
   /** Resolves once the microphone is released; `pending` is the work that goes on afterwards. */
   async #requestStop(): Promise<{ pending?: Promise<void> }> {
     const run = this.#current.run
@@ -337,8 +321,9 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
     run.stopRequested = true
     const elapsed = this.#elapsed()
     if (elapsed < TIMING.MIN_AUDIO_DURATION) {
+      this.#current.session.accidentalPress = true
       log.info(`Accidental press detected (${elapsed}ms < ${TIMING.MIN_AUDIO_DURATION}ms)`)
-      this.#cancelAccident()
+      this.#current.cancel('too-short')
       return {}
     }
     this.#current.setAudioState(AudioState.STOPPED)

@@ -12,8 +12,6 @@ export interface KeyBindingTriggerEvent {
   timestamp: number
   /** How long the key was held; 0 for a press. */
   durationMs: number
-  /** Of a release: the key was held to write a character with it, after all. */
-  isForCharacter?: boolean
   /** The receiver's own copy. */
   binding: KeyBinding
 }

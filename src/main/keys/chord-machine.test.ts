@@ -31,9 +31,9 @@ function setUp(bindings = defaults, isHandsFree = false) {
         }
       },
     },
-    onTrigger: ({ actionId, type, timestamp, durationMs, isDoublePress, isForCharacter }: KeyBindingTriggerEvent) =>
+    onTrigger: ({ actionId, type, timestamp, durationMs, isDoublePress }: KeyBindingTriggerEvent) =>
       events.push(
-        `${actionId} ${isForCharacter ? 'taken back' : type} ${type === 'pressed' ? timestamp : durationMs}${isDoublePress ? ' double' : ''}`,
+        `${actionId} ${type} ${type === 'pressed' ? timestamp : durationMs}${isDoublePress ? ' double' : ''}`,
       ),
   })
   machine.setBindings(bindings)
@@ -130,18 +130,6 @@ const sequences: [name: string, steps: Step[], events: string[], bindings?: Chor
       [1000, 'down', kb(Q)],
     ],
     [],
-  ],
-  [
-    'AltGr held while somebody looks for the character, and not while they speak',
-    [
-      [0, 'altGr', rightAlt],
-      [900, 'down', kb(Q)],
-      [1000, 'up', rightAlt],
-      [3000, 'altGr', rightAlt],
-      [6000, 'down', kb(Q)],
-      [6500, 'up', rightAlt],
-    ],
-    ['dictation pressed 0', 'dictation taken back 900', 'dictation pressed 3000', 'dictation released 3500'],
   ],
   [
     'two taps of AltGr start nothing, a tap and a hold start hands-free',

@@ -1,7 +1,6 @@
 import { TIMING } from '../../shared/constants.ts'
 import type { KeyBindingActionId } from '../../shared/keys/actions.ts'
 import { bindingKey, isModifierKeyCode, type KeyBinding, normalizeBinding } from '../../shared/keys/binding.ts'
-import { KEY_CATALOG } from '../../shared/keys/catalog.ts'
 import type { KeyBindingTriggerEvent } from './binding-trigger.ts'
 import {
   type ChordComponent,
@@ -58,11 +57,6 @@ interface Press {
 
 /** How long a key that also serves typing is held before it starts anything. */
 export const TYPING_KEY_GRACE_MS = 280
-/** Many hold AltGr while they look for the "@". Whoever strikes another key later has been speaking. */
-const LONGEST_SEARCH_MS = 2000
-const CHARACTER_KEYS = new Set(
-  KEY_CATALOG.filter(({ group }) => ['letter', 'digit', 'punctuation'].includes(group)).map(({ code }) => code),
-)
 
 /**
  * Turns presses and releases of bound keys into the events of their actions: which actions one press
@@ -129,8 +123,6 @@ export class ChordStateMachine {
   noteKeyDown(vk: number | null): void {
     if (vk !== null && isModifierKeyCode(vk)) return
     for (const trigger of this.#pending) this.#cancel(trigger)
-    if (vk === null || !CHARACTER_KEYS.has(vk)) return
-    for (const { triggers } of this.#held.values()) for (const trigger of triggers) this.#takeBack(trigger)
   }
 
   /** `struckAt` is the keyboard's own time: after a standstill, old presses arrive all at once. */
@@ -225,14 +217,6 @@ export class ChordStateMachine {
     this.#debug(`AltGr 형태 보류 트리거 취소 (다른 키가 이어짐): "${trigger.entry.actionId}"`)
   }
 
-  #takeBack(trigger: ChordTrigger): void {
-    const now = this.#clock.now()
-    const durationMs = now - trigger.pressedAt
-    if (trigger.status !== 'emitted' || !trigger.isForTyping || durationMs > LONGEST_SEARCH_MS) return
-    this.#cancel(trigger)
-    this.#emit(trigger, 'released', now, durationMs, { isForCharacter: true })
-  }
-
   #drop(trigger: ChordTrigger): void {
     trigger.cancelTimer?.()
     trigger.status = 'cancelled'
@@ -268,24 +252,9 @@ export class ChordStateMachine {
     }
   }
 
-  #emit(
-    trigger: ChordTrigger,
-    type: KeyBindingTriggerEvent['type'],
-    timestamp: number,
-    durationMs: number,
-    more: Pick<KeyBindingTriggerEvent, 'isForCharacter'> = {},
-  ): void {
+  #emit(trigger: ChordTrigger, type: KeyBindingTriggerEvent['type'], timestamp: number, durationMs: number): void {
     const { actionId, holdMode, binding } = trigger.entry
     const { isDoublePress } = trigger
-    this.#onTrigger({
-      actionId,
-      type,
-      isDoublePress,
-      holdMode,
-      timestamp,
-      durationMs,
-      binding: { ...binding },
-      ...more,
-    })
+    this.#onTrigger({ actionId, type, isDoublePress, holdMode, timestamp, durationMs, binding: { ...binding } })
   }
 }

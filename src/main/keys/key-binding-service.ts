@@ -333,7 +333,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
       this.#accelerators.notePressed(event.actionId)
       keepMenuClosed(event.binding)
       this.#giveTypingModeBackWhileHeld(event)
-    } else if (!event.isForCharacter) this.#giveTypingModeBack(event)
+    } else this.#giveTypingModeBack(event)
     for (const listener of this.rawListeners('triggered')) {
       try {
         listener.call(this, event)
