@@ -68,7 +68,7 @@ function createPorts(): DictationPorts {
             return { text: joined, isSecret: around.isPassword }
           },
         })
-        void noteWritten(joined)
+        noteWritten(joined)
       },
       isClaimed: isZaredSessionClaimed,
     },

@@ -26,7 +26,7 @@ test('a slow field is known from the time of the recognition, unless its user we
 test('a field that nobody can read holds what was dictated last, until its user goes on', async () => {
   const field: Partial<TypedContext> = { available: true, isEditable: false, caretOffset: null }
   service.readField.mockResolvedValue(field)
-  await noteWritten('See you at four.')
+  noteWritten('See you at four.')
   expect(await before()).toBe('See you at four.')
   // As code editors show theirs.
   service.readField.mockResolvedValue({ isEditable: true, caretOffset: 0, prefix: '', fullText: '' })
@@ -38,13 +38,6 @@ test('a field that nobody can read holds what was dictated last, until its user 
   expect(await before()).toBe('')
   service.isRunning = true
   service.inputRevision += 1
-  expect(await before()).toBe('')
-})
-
-test('a field that showed the last sentence and is empty now was emptied by its program', async () => {
-  service.readField.mockResolvedValueOnce({ isEditable: true, caretOffset: 3, prefix: 'Hi.', fullText: 'Hi.' })
-  await noteWritten('Hi.')
-  service.readField.mockResolvedValue({ isEditable: true, caretOffset: 0, prefix: '', fullText: '' })
   expect(await before()).toBe('')
 })
 

@@ -15,7 +15,7 @@ interface FieldAround extends TextAround {
 }
 
 let ahead: TypedContext | null = null
-let written = { text: '', inputRevision: -1, isShown: false }
+let written = { text: '', inputRevision: -1 }
 
 /** Some fields are slow: they are asked while the speech is being recognised. */
 export async function readTextAhead(): Promise<void> {
@@ -24,10 +24,8 @@ export async function readTextAhead(): Promise<void> {
 }
 
 /** The next dictation may go on from it where no field can be read. */
-export async function noteWritten(text: string): Promise<void> {
-  const noted = { text, inputRevision: getInputTelemetryService().inputRevision, isShown: false }
-  written = noted
-  noted.isShown = Boolean((await readField())?.fullText)
+export function noteWritten(text: string): void {
+  written = { text, inputRevision: getInputTelemetryService().inputRevision }
 }
 
 /** What a dictated text comes between; empty where that isn't known, or isn't for sentences. */
@@ -46,8 +44,8 @@ async function readAround(): Promise<FieldAround> {
   const unknown = { isPassword, before: '', after: '' }
   if (isPassword || field?.isForCodes || field?.hasSelection) return unknown
   const isReadable = field?.isEditable && field.caretOffset !== null && !field.terminalMode
-  // Code editors may show an empty field whatever is in it. One that showed its text was emptied, as a sent form is.
-  if (!isReadable || (field.fullText === '' && !written.isShown)) return { ...unknown, before: writtenJustNow() }
+  // Code editors may show an empty field whatever is in it.
+  if (!isReadable || field.fullText === '') return { ...unknown, before: writtenJustNow() }
   return { isPassword, before: field.prefix, after: field.fullText.slice(field.prefix.length) }
 }
 
