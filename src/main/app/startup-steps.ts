@@ -74,15 +74,14 @@ const STEPS: readonly StartupStep[] = [
   step('auto-launch', () => getAutoLaunchService().syncWithConfig()),
   step('popup-windows', initPopupWindows),
   step('microphone-access', askForMicrophone),
-  step('left-keys', () => process.platform === 'linux' && freeLeftKeysOnX11()),
-  step('screen-ocr', () => disposeAtQuit('screen-ocr', initScreenOcr())),
-  step('input-intelligence', initInputIntelligence),
-  step('zared-mode', initZaredMode),
-  // After all that follows them: a key may be held already.
   step('key-bindings', () => {
     getKeyBindingService().loadFromConfig()
     getKeyBindingService().start()
   }),
+  step('left-keys', () => process.platform === 'linux' && freeLeftKeysOnX11()),
+  step('screen-ocr', () => disposeAtQuit('screen-ocr', initScreenOcr())),
+  step('input-intelligence', initInputIntelligence),
+  step('zared-mode', initZaredMode),
   // While the page is being drawn, which then says at once whether there is a language model.
   step('llm-polling', () => void startLocalLLMAvailability()),
   step('recording-removals', finishRemovals),

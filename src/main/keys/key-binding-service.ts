@@ -7,21 +7,16 @@ import { configGet, loadKeyBindings, onConfigChanged } from '../settings/config-
 import type { HookKeyEvent } from '../system/desktop-input.ts'
 import { getFocusedWindow } from '../system/focused-window.ts'
 import { closeForegroundMenu, isForegroundKoreanIme } from '../system/foreground-window.ts'
-import { acquireGlobalInputHook, onceHookIsAllowed, onGlobalInput, onHookHears } from '../system/global-input-hook.ts'
+import { acquireGlobalInputHook, onceHookIsAllowed, onGlobalInput } from '../system/global-input-hook.ts'
 import { HANGUL_KEY, readMouseButton, uiohookCodeToVk, VK_TO_UIOHOOK, virtualKeysOf } from '../system/key-codes.ts'
 import { forgetHeldModifiers } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
-import { MODIFIER_KEYCODES, type ModifierFlags } from '../system/modifier-flags.ts'
+import type { ModifierFlags } from '../system/modifier-flags.ts'
 import { steadyNow } from '../system/steady-clock.ts'
 import { bindAltGrCharacters } from '../system/win32/input-state.ts'
 import { isAnyKeyDown } from '../system/win32/key-state.ts'
 import { sendWin32IdleKey, sendWin32KoreanModeKey } from '../system/win32/send-input.ts'
-import {
-  heldModifiersOnX11,
-  isRightAltForTypingOnX11,
-  pressIdleKeyOnX11,
-  pressKoreanModeKeyOnX11,
-} from '../system/x11/keys.ts'
+import { isRightAltForTypingOnX11, pressIdleKeyOnX11, pressKoreanModeKeyOnX11 } from '../system/x11/keys.ts'
 import { AltGrPressDetector } from './alt-gr-press-detector.ts'
 import type { KeyBindingTriggerEvent } from './binding-trigger.ts'
 import { type ChordBinding, type ChordClock, ChordStateMachine } from './chord-machine.ts'
@@ -202,7 +197,6 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
         if (key === 'suggestionEnabled') this.#syncAccelerators()
       }),
     )
-    this.#releases.push(onHookHears(() => this.#pressHeldModifiers()))
     this.#syncAccelerators()
     const onKeysSwallowed = () => this.#releaseHeldKeys()
     powerMonitor.on('lock-screen', onKeysSwallowed)
@@ -262,16 +256,6 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
       isForTyping: isAltGr || (vk === VK.AltRight && !event.ctrlKey && isRightAltForTyping(event)),
       struckAt: struckAt(event),
     })
-  }
-
-  /** Whoever holds the key while the program starts is dictating. Other keys repeat their press, and other systems' all. */
-  #pressHeldModifiers(): void {
-    if (process.platform !== 'linux') return
-    const held = heldModifiersOnX11()
-    const flags = { ctrlKey: false, altKey: false, shiftKey: false, metaKey: false }
-    for (const code of held) flags[MODIFIER_KEYCODES.get(code) ?? 'altKey'] = true
-    const time = Number(process.hrtime.bigint() / 1_000_000n)
-    for (const keycode of held) this.#onKeyDown({ ...flags, keycode, time })
   }
 
   #onKeyUp(event: HookKeyEvent): void {

@@ -104,15 +104,6 @@ describe('on a display', () => {
     expect(summary().slice(2)).toEqual(['hands-free pressed true', 'hands-free released true'])
   })
 
-  test('a key that was held before anyone listened dictates until it is let go', async () => {
-    service.stop()
-    await hear(2, 0, 'keydown', LEFT_CTRL, 'keydown', RIGHT_ALT)
-    service.start()
-    await keys('keyup', RIGHT_ALT, 'keyup', LEFT_CTRL)
-    await heard(2)
-    expect(summary()).toEqual(['command pressed false', 'command released false'])
-  })
-
   test('a key that is told of late went down before those that nobody has told of', async () => {
     const noFlags = { ctrlKey: false, altKey: false, shiftKey: false, metaKey: false }
     const now = performance.now()

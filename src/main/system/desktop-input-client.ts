@@ -8,11 +8,8 @@ import { ownNode } from './own-node.ts'
 
 const SCRIPT = new URL(`./desktop-input-process${extname(import.meta.url) === '.ts' ? '.ts' : '.cjs'}`, import.meta.url)
 
-/**
- * Hears the desktop by a process of its own. Answers how to stop it; `onStart` is called once it misses nothing more,
- * `onEnd` when it ends by itself.
- */
-export function hearDesktop(tell: TellOfInput, onStart: () => void, onEnd: () => void): () => void {
+/** Hears the desktop by a process of its own. Answers how to stop it; `onEnd` hears when it ends by itself. */
+export function hearDesktop(tell: TellOfInput, onEnd: () => void): () => void {
   const { program, env } = ownNode()
   const child = spawn(program, [fileURLToPath(SCRIPT)], {
     env,
@@ -27,9 +24,8 @@ export function hearDesktop(tell: TellOfInput, onStart: () => void, onEnd: () =>
   child.once('error', end)
   child.once('exit', end)
   createInterface({ input: child.stdout }).on('line', (line) => {
-    if (!isWanted) return
-    if (line === '') onStart()
-    else tell(...(JSON.parse(line) as Parameters<TellOfInput>))
+    if (line === '') getLogger('GlobalInputHook').info('uiohook started (global input hook active)')
+    else if (isWanted) tell(...(JSON.parse(line) as Parameters<TellOfInput>))
   })
   createInterface({ input: child.stderr }).on('line', (line) => {
     getLogger('GlobalInputHook').warn(line)

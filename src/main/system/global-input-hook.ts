@@ -42,10 +42,6 @@ let macButtons = new MacButtons()
 let references = 0
 let running = false
 let stopHearing = () => {}
-let isHearing = false
-const hearingListeners = new Listeners<void>((thrown) =>
-  log.error(`Keys that are held stay unheard: ${causeOf(thrown)}`),
-)
 let isPrepared = false
 let hasAskedForAccess = false
 let lastKeyAt: number | undefined
@@ -59,13 +55,6 @@ export function onGlobalInput<Name extends HookEventName>(
   listener: (event: HookEvents[Name]) => void,
 ): () => void {
   return listeners[name].add(listener)
-}
-
-/** Tells, maybe more than once, that no release is missed any more. What is held by then was pressed unheard. */
-export function onHookHears(listener: () => void): () => void {
-  const stop = hearingListeners.add(listener)
-  if (isHearing) hearingListeners.tell()
-  return stop
 }
 
 /** By `performance.now()`: when the last key went down or up that the hook has told of, which may be long ago. */
@@ -122,14 +111,8 @@ export function tryAcquireGlobalInputHook(): () => void {
 function startHook(): void {
   assertHookCanStart()
   if (!isPrepared) prepare()
-  const onStart = () => {
-    log.info('uiohook started (global input hook active)')
-    isHearing = true
-    hearingListeners.tell()
-  }
-  stopHearing = hearDesktop(tellOfInput, onStart, () => {
+  stopHearing = hearDesktop(tellOfInput, () => {
     log.warn('The hook has ended by itself')
-    isHearing = false
     letGo()
     startAgain()
   })
@@ -148,7 +131,6 @@ function startAgain(): void {
 
 function stopHook(): void {
   running = false
-  isHearing = false
   stopHearing()
   log.info('uiohook stopped (no consumer left)')
 }

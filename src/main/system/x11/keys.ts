@@ -16,17 +16,6 @@ const KEYSYMS = {
 }
 /** Where Korean layouts have the key that changes between Korean and English, and others the right Alt key. */
 const [RIGHT_ALT, HANGUL, ALT_R, NOTHING] = [108, 0xff31, 0xffea, 0]
-/** Where all keyboards have the modifiers, by the hook's codes. */
-const MODIFIER_PLACES = new Map([
-  [0x1d, 37],
-  [0xe1d, 105],
-  [0x38, 64],
-  [0xe38, RIGHT_ALT],
-  [0x2a, 50],
-  [0x36, 62],
-  [0xe5b, 133],
-  [0xe5c, 134],
-])
 /** Device 3 is every display's core keyboard, which all real ones feed. */
 const KEYBOARD_IDLE_COUNTER = 'DEVICEIDLETIME 3'
 /** As a key event has them. */
@@ -135,12 +124,6 @@ export function isModifierDownOnX11(): boolean | null {
   return keyboard?.isModifierDown() ?? null
 }
 
-/** By the hook's codes. */
-export function heldModifiersOnX11(): number[] {
-  keyboard ??= open()
-  return [...MODIFIER_PLACES].flatMap(([code, place]) => (keyboard?.isDown(place) ? [code] : []))
-}
-
 function open() {
   const keys = openX11Keyboard()
   if (!keys) return undefined
@@ -222,7 +205,6 @@ function open() {
 
   return {
     isModifierDown: keys.isModifierDown,
-    isDown: keys.isDown,
     letUserType: holder.letGo,
     isPasteKeyLatin: () => signOf(readKeys()('v'), keys.readLayout()) === KEYSYMS.v,
     handPaste(): void {
