@@ -150,17 +150,6 @@ test('Escape that closes a picker leaves the dictation alone', async () => {
   await until('the text', async () => (await dictation.window.text()).endsWith('Still here.'))
 })
 
-test('an accent that waits for its letter keeps no text out', async () => {
-  const { display, window } = dictation
-  const layout = (...values: string[]) => display.run('setxkbmap', ...values)
-  // Its right Alt key is to dictate.
-  await layout('br', '-option', 'lv3:ralt_alt')
-  await display.press('dead_tilde')
-  await dictation.speak()
-  await until('the text', async () => (await window.text()).includes('These words were spoken.'))
-  await layout('us', '-option', '')
-})
-
 test('when the engine dies, what was said is kept as a failed record, and the next dictation works', async () => {
   engine({ text: 'Lost?', faults: [{ path: '/transcribe', kind: 'crash', stays: true }] })
   await dictation.speak()

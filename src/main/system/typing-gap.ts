@@ -2,7 +2,7 @@ import { classifyKeyStroke, isTypingKind, type KeyKind } from '../../shared/typi
 import { keysHeardUntil, onGlobalInput } from './global-input-hook.ts'
 import { uiohookCodeToVk } from './key-codes.ts'
 import { steadyNow } from './steady-clock.ts'
-import { isDeadKeyOnX11, type PressOptions, UserIsTyping } from './x11/keys.ts'
+import { type PressOptions, UserIsTyping } from './x11/keys.ts'
 
 /** Nobody who is writing a word rests for so long within it. */
 const PAUSE_MS = 1000
@@ -33,8 +33,6 @@ let lastTyped: 'word' | 'blank' | 'other' = 'other'
 let blank: TypedAround['typedLast'] = null
 /** Something was written, and neither accepted with Enter nor left since. */
 let isUnaccepted = false
-/** The last key that wrote something, with what was held. */
-let lastKey: { code: number; shift: boolean; rightAlt: boolean } | undefined
 
 export function followTyping(): void {
   if (isFollowing) return
@@ -53,7 +51,6 @@ export function followTyping(): void {
     const isBehindWord = isBlank && lastTyped !== 'other'
     lastTyped = PARTS_OF_WORDS.has(kind) && !altKey ? 'word' : isBehindWord ? 'blank' : 'other'
     strokes += 1
-    if (!held.ctrl && !held.meta) lastKey = { code: keycode, shift: held.shift, rightAlt: altKey === true }
     if (PARTS_OF_WORDS.has(kind) && !held.ctrl && !altKey && !held.meta) isUnaccepted = true
     else if (kind === 'enter' || altKey || held.meta) isUnaccepted = false
     typedAt = isTypingKind(kind) || kind === 'enter' ? steadyNow() : Number.NEGATIVE_INFINITY
@@ -62,7 +59,6 @@ export function followTyping(): void {
     blank = null
     lastTyped = 'other'
     isUnaccepted = false
-    lastKey = undefined
     typedAt = Number.NEGATIVE_INFINITY
   })
 }
@@ -70,11 +66,6 @@ export function followTyping(): void {
 /** Whether an input method may still wait for the user to accept what was typed; with `isInWord`, a single word. */
 export function mayBeComposing({ isInWord = false } = {}): boolean {
   return isUnaccepted && (!isInWord || lastTyped === 'word')
-}
-
-/** Whether an accent waits for its letter, as behind the ^ of German keyboards. Only asked on Linux. */
-export function isBehindDeadKey(): boolean {
-  return lastKey !== undefined && isDeadKeyOnX11(lastKey.code, lastKey)
 }
 
 /** Whoever begins to speak goes on typing only with the next key. */

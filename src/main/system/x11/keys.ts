@@ -20,10 +20,6 @@ const [RIGHT_ALT, HANGUL, ALT_R, NOTHING] = [108, 0xff31, 0xffea, 0]
 const KEYBOARD_IDLE_COUNTER = 'DEVICEIDLETIME 3'
 /** As a key event has them. */
 const [SHIFT_HELD, CONTROL_HELD, LAYOUT_PLACE] = [1, 4, 13]
-/** Accents that wait for their letter: "dead_grave" and those behind it. */
-const [FIRST_DEAD, LAST_DEAD] = [0xfe50, 0xfe93]
-/** The input hook counts the keys that write as the first PCs did, and displays eight further. */
-const [HOOK_CODES_BELOW, LAST_HOOK_CODE] = [8, 0x58]
 const MOST_LATE_ANSWERS = 5
 type X11Key = keyof typeof KEYSYMS
 type Shortcut = readonly X11Key[]
@@ -96,14 +92,6 @@ export function isPasteKeyLatinOnX11(): boolean {
 export function isRightAltForTypingOnX11(): boolean {
   keyboard ??= open()
   return ![ALT_R, NOTHING, undefined].includes(keyboard?.rightAltSign())
-}
-
-/** Whether it writes an accent for the next letter; `code` is the input hook's. */
-export function isDeadKeyOnX11(code: number, held: { shift: boolean; rightAlt: boolean }): boolean {
-  if (code > LAST_HOOK_CODE) return false
-  keyboard ??= open()
-  const sign = keyboard?.signAt(code + HOOK_CODES_BELOW, held) ?? NOTHING
-  return sign >= FIRST_DEAD && sign <= LAST_DEAD
 }
 
 interface KoreanModePress {
@@ -224,8 +212,6 @@ function open() {
     },
     closeSyllable: () => hand(findIdleKey()),
     rightAltSign,
-    signAt: (code: number, { shift, rightAlt }: { shift: boolean; rightAlt: boolean }) =>
-      Number(readSign(display, code, keys.readLayout(), (shift ? 1 : 0) + (rightAlt ? 2 : 0))),
     pressKoreanModeKey({ isHeld, ignoreNextPress }: KoreanModePress): boolean {
       if (rightAltSign() !== HANGUL) return false
       const key = isHeld ? findHangulKey() : RIGHT_ALT
