@@ -14,7 +14,6 @@ import type { CancelReason, ZaredEvents } from './zared-events.ts'
 interface RunParts {
   capture: RunCapture
   previews: PartialPreviews
-  draft: ReturnType<DictationPorts['draftOf']>
 }
 
 const TERMINAL_STATES: readonly RecognitionState[] = [
@@ -89,9 +88,7 @@ export class CurrentSession {
 
   /** Nothing of what comes into a password field: a program that is killed would leave it behind. */
   async save(run: SessionRun, audio: Uint8Array): Promise<string | null> {
-    if (!(await this.#ports.output.isSecret())) return this.#ports.recordings.save(run.id, audio)
-    if (this.#run === run) this.parts?.draft.discard()
-    return null
+    return (await this.#ports.output.isSecret()) ? null : this.#ports.recordings.save(run.id, audio)
   }
 
   /** Answers whether the text is to be inserted now. */
@@ -200,7 +197,6 @@ export class CurrentSession {
     if (this.#run !== run) return
     this.parts?.previews.stop()
     void this.parts?.capture.release()
-    this.parts?.draft.discard()
     this.#run = null
     this.parts = null
     this.setRecognitionState(RecognitionState.IDLE)

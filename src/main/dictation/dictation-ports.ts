@@ -3,7 +3,6 @@ import type { AudioCaptureService } from '../audio/audio-capture-service.ts'
 import type { RecordingStore } from '../audio/recording-store.ts'
 import type { KeyBindingTriggerEvent } from '../keys/binding-trigger.ts'
 import type { ModelRoute, ZaredLlmRoute } from './dictation-route.ts'
-import type { RecordingDraft } from './interrupted-dictations.ts'
 
 /** What a dictation asks of the speech engines. */
 export interface DictationSpeech {
@@ -82,7 +81,6 @@ export interface DictationPorts {
   speech: DictationSpeech
   capture: Pick<AudioCaptureService, 'start' | 'stop' | 'on' | 'off'>
   recordings: RecordingStore
-  draftOf(sessionId: string): Pick<RecordingDraft, 'follow' | 'discard'>
   text: DictationText
   language: DictationLanguage
   screen: DictationScreen

@@ -17,7 +17,7 @@ import { getSTTManager } from '../speech/stt-manager.ts'
 import { LONGEST_HOLD_MS } from '../system/key-state.ts'
 import { dictationLanguage } from './dictation-language.ts'
 import type { DictationPorts, DictationText } from './dictation-ports.ts'
-import { notingRecordings, RecordingDraft } from './interrupted-dictations.ts'
+import { notingRecordings } from './interrupted-dictations.ts'
 import { keepFailedDictation } from './session-persistence.ts'
 import { isPasswordFocused, isTextSelected, noteWritten, readTextAhead, textAroundCaret } from './text-around-caret.ts'
 import { ZaredModeService } from './zared-mode-service.ts'
@@ -38,13 +38,11 @@ const dictationText: DictationText = {
 
 function createPorts(): DictationPorts {
   const screen = getScreenContextService()
-  const isSecret = async () => configGet('autoInsert') && (await isPasswordFocused())
   return {
     speech: getSTTManager(),
     keys: getKeyBindingService(),
     capture: getAudioCaptureService(),
     recordings: notingRecordings(createFsRecordingStore()),
-    draftOf: (sessionId) => new RecordingDraft(sessionId, isSecret),
     text: dictationText,
     language: dictationLanguage,
     screen: {
@@ -55,7 +53,7 @@ function createPorts(): DictationPorts {
     },
     output: {
       isAutomatic: () => configGet('autoInsert'),
-      isSecret,
+      isSecret: async () => configGet('autoInsert') && (await isPasswordFocused()),
       async insert(text, { isAnswer }) {
         let joined = text
         await getTextInsertService().insertText(text, configGet('insertMethod'), {

@@ -65,7 +65,6 @@ beforeEach(() => {
     keys: new EventEmitter(),
     capture: microphone as unknown as DictationPorts['capture'],
     recordings: { save: vi.fn(async (id, pcm) => (pcm?.length ? `/recordings/${id}.wav` : null)) },
-    draftOf: () => ({ follow: vi.fn(), discard: vi.fn() }),
     text: {
       sttHint: () => '',
       correctDictionary: (text) => text,

@@ -247,7 +247,6 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
 
   async #startCapture(run: SessionRun): Promise<void> {
     this.#current.setAudioState(AudioState.INITIALIZING)
-    const draft = this.#ports.draftOf(run.id)
     const capture = new RunCapture(this.#ports.capture, {
       onData: (audio) => {
         if (!this.#current.is(run) || !this.#current.session) return
@@ -255,7 +254,6 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
         // Others share the frame, and ours is overwritten in the end.
         run.audio.append(Uint8Array.from(audio))
         this.#current.session.audioBufferDurationMs = run.audio.bytes / BYTES_PER_MS
-        void draft.follow(run.audio)
       },
       onLevel: (level) => this.#current.is(run) && this.emit('audio-level', { level }),
       onLost: (reason) => this.#current.is(run) && this.#onMicrophoneLost(run, reason),
@@ -266,7 +264,7 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
       isReady: () => this.#current.is(run) && run.sttReady && capture.isStreaming && !run.stopRequested,
       onText: (text) => this.emit('partial-transcript', { text, sessionId: run.id }),
     })
-    this.#current.parts = { capture, previews, draft }
+    this.#current.parts = { capture, previews }
     try {
       if (!(await capture.start())) return
     } catch (thrown) {
