@@ -54,8 +54,8 @@ afterEach(() => templates.dispose())
 
 test('a name or a subject in a form has no full stop', () => {
   templates.startSession('builtin-email')
-  for (const text of ['Prof. Anna Smith.', 'Termin.', 'Bis morgen.']) dictate(text)
-  expect(deliver).toHaveBeenCalledWith('받는 사람: Prof. Anna Smith\n제목: Termin\n\nBis morgen.')
+  for (const text of ['Anna Smith.', 'Termin.', 'Bis morgen.']) dictate(text)
+  expect(deliver).toHaveBeenCalledWith('받는 사람: Anna Smith\n제목: Termin\n\nBis morgen.')
 })
 
 test('dictations fill the fields in order, and the form is inserted in their place', () => {

@@ -1,16 +1,17 @@
 import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
+import { withoutFullStop } from '../../shared/dictation/joined-text.ts'
 import { inUserLanguage } from '../../shared/dictation/template-language.ts'
 import {
   type DictationTemplate,
   type DictationTemplateDraft,
   findTemplateFieldIdProblem,
+  isWithinLine,
   renderTemplateOutput,
   type TemplateField,
   type TemplateFieldCompleted,
   type TemplateSessionCompleted,
   type TemplateSessionState,
-  withoutFullStop,
 } from '../../shared/dictation/templates.ts'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { Translate } from '../../shared/texts/text-key.ts'
@@ -174,7 +175,7 @@ export class DictationTemplateService extends EventEmitter<TemplateEvents> {
     if (this.#session?.state.state !== 'field-prompting' || !value) return false
     const { templateId, currentField } = this.#session.state
     const outputFormat = this.#templates.find(templateId)?.outputFormat ?? ''
-    this.setFieldValue(currentField.id, withoutFullStop(value, currentField.id, outputFormat))
+    this.setFieldValue(currentField.id, isWithinLine(currentField.id, outputFormat) ? withoutFullStop(value) : value)
     return true
   }
 

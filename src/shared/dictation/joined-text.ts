@@ -7,8 +7,8 @@ export const ENDS_QUOTATION = /[^\s\p{Ps}\p{Pi}]["'“‘]$/u
 const CLOSES = /^(?:[\s\p{Pe}\p{Pf}\p{Terminal_Punctuation}…%]|["'“‘](?![\p{L}\p{N}]))/u
 
 const GOES_ON = /^[^\S\n]*[\p{Ll}\p{Pe}\p{Terminal_Punctuation}…]/u
-/** Recognisers end whatever they hear with a full stop, also a name. */
-const ONE_SENTENCE = /^([^\p{Sentence_Terminal}…]+)[.。]$/u
+/** Recognisers end whatever they hear with a full stop, also a name or a subject. Several sentences keep theirs. */
+export const withoutFullStop = (spoken: string) => spoken.replace(/^([^\p{Sentence_Terminal}…]+)[.。]$/u, '$1')
 
 export interface TextAround {
   before: string
@@ -25,7 +25,7 @@ export const BETWEEN_WORDS: TextAround = { before: 'a ', after: 'A' }
  * without its full stop where a sentence goes on. Capitals stay: which words are names, only their speaker knows.
  */
 export function joinedTo({ before, after, isShort }: TextAround, dictated: string): string {
-  const text = isShort || GOES_ON.test(after) ? dictated.replace(ONE_SENTENCE, '$1') : dictated
+  const text = isShort || GOES_ON.test(after) ? withoutFullStop(dictated) : dictated
   return blankBetween(before, text) + text + blankBetween(text, after)
 }
 

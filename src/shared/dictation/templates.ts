@@ -65,14 +65,10 @@ export function findTemplateFieldIdProblem(
   return problem ? { problem, index, id: fields[index]?.id ?? '' } : null
 }
 
-/** Behind a single sentence, in which a short word such as "Prof." may have one of its own. */
-const FULL_STOP = /(?<!\.|.{5}(?:[.!?]\s|[。！？]).*)[.。]$/s
-
-/** A recogniser ends each answer with a full stop, which a name or a subject within a line hasn't. */
-export function withoutFullStop(spoken: string, fieldId: string, outputFormat: string): string {
+/** Whether the field's value comes within a line, as a name or a subject does. */
+export function isWithinLine(fieldId: string, outputFormat: string): boolean {
   const placeholder = `{{${fieldId}}}`
-  const lines = outputFormat.split('\n').filter((line) => line.includes(placeholder))
-  return lines.some((line) => line.trim() !== placeholder) ? spoken.replace(FULL_STOP, '') : spoken
+  return outputFormat.split('\n').some((line) => line.includes(placeholder) && line.trim() !== placeholder)
 }
 
 /** Fills the placeholders in one pass, so that braces inside a value stay as they were spoken. */
