@@ -11,7 +11,7 @@ import {
 } from './clipboard-snapshot.ts'
 import { endOfLine, type FieldEditor } from './field-editor.ts'
 import type { FocusedPlace } from './focused-place.ts'
-import { hasFocus, requireFocus, type TextInsertPorts } from './insert-ports.ts'
+import { requireFocus, type TextInsertPorts } from './insert-ports.ts'
 
 const log = getLogger('TextInsertService')
 
@@ -26,9 +26,6 @@ const PASTE_PATIENCE_MS = 5000
 /** For a page that shows no field, and may still take the text by itself. */
 const PAGE_PATIENCE_MS = 1000
 const LOOK_EVERY_MS = 50
-/** An application that got the paste keys asks for the text well before. */
-const UNASKED_MS = 600
-const AFTER_ACCEPTING_MS = 60
 
 /** Prepares a replacement at the last moment; answers what is left to delete. */
 export type MakeRoom = () => Promise<Room>
@@ -116,16 +113,6 @@ export async function pasteText(
     const isSeen = await deliver?.()
     if (!deliver) await keyboard.paste(source, deleteCount, options)
     log.debug('Paste keys sent')
-    if (!deliver && place !== 'page' && watch?.isAsked && (await isUnasked(watch, ports))) {
-      keyboard.letUserType?.()
-      // Some accept one part at a time.
-      for (let tries = 0; tries < 2 && !watch.isAsked() && hasFocus(ports, target); tries += 1) {
-        if (!(await ports.acceptComposition())) break
-        await wait(AFTER_ACCEPTING_MS)
-        await keyboard.paste(source)
-        await isUnasked(watch, ports)
-      }
-    }
     if (!watch) letUserType()
     else if (editor && !deliver) look = lookFor(text, editor, wait)
     const outcome = isSeen ? 'pasted' : await outcomeOf(watch, { isOffer: offer !== null, place, look }, ports)
@@ -147,16 +134,6 @@ export async function pasteText(
     watch?.close()
   }
   return true
-}
-
-/** Whether an application that gets to its keys was kept from these. */
-async function isUnasked(watch: PasteWatch, { caughtUp, wait }: TextInsertPorts): Promise<boolean> {
-  const deadline = performance.now() + UNASKED_MS
-  while (!watch.isAsked?.()) {
-    if (performance.now() >= deadline) return (await caughtUp()) !== false && !watch.isAsked?.()
-    await wait(LOOK_EVERY_MS / 5)
-  }
-  return false
 }
 
 /** A field that shows the text has it for good, whatever its program still asks the clipboard. */

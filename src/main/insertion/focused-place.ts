@@ -37,12 +37,6 @@ export async function focusedPlace(): Promise<FocusedPlace> {
   return placeNow && placeNow !== 'unknown' ? placeNow : 'late'
 }
 
-/** Whether the last word before the caret is in Latin letters. */
-export async function isBehindLatin(): Promise<boolean> {
-  const field = await withTimeLimit(readField(), PATIENCE_MS, () => null).catch(() => null)
-  return /\p{Script=Latin}[^\p{L}]*$/u.test(field?.text.slice(0, field.caretOffset ?? undefined) ?? '')
-}
-
 /** Null when it takes too long. */
 function lookAtPlace(): Promise<FocusedPlace | null> {
   const place = readField().then((field) => (field ? placeOf(field) : 'unknown'))

@@ -7,15 +7,14 @@ import { closeForegroundMenu, getForegroundWindowInfo, isForegroundOutOfReach } 
 import { waitForModifiersReleased } from '../system/key-state.ts'
 import { type KeyboardPort, NutKeyboardPort, type PasteSource } from '../system/synthetic-keys.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
-import { mayBeComposing, openTypingGap, type TypingGap } from '../system/typing-gap.ts'
+import { openTypingGap, type TypingGap } from '../system/typing-gap.ts'
 import { offerOnWindows } from '../system/win32/paste-offer.ts'
 import { followTakeover } from '../system/x11/clipboard-owner.ts'
 import { isX11TerminalFocused } from '../system/x11/focus.ts'
-import { acceptCompositionOnX11, closeLeakyCompositionOnX11 } from '../system/x11/input-method.ts'
 import type { PasteWatch } from '../system/x11/paste-watch.ts'
 import { type ClipboardPort, shellClipboardPort } from './clipboard-snapshot.ts'
 import { type FieldEditor, getFieldEditor } from './field-editor.ts'
-import { type FocusedPlace, focusedPlace, isBehindLatin } from './focused-place.ts'
+import { type FocusedPlace, focusedPlace } from './focused-place.ts'
 
 /** After this time a page of our own counts as hung. */
 const PAGE_PATIENCE_MS = 5000
@@ -42,10 +41,6 @@ export interface TextInsertPorts {
   /** Asked before a copy, answers what waits after it for a clipboard manager that takes each copy over. */
   followTakeover(source: PasteSource): () => Promise<void>
   typingGap(): TypingGap
-  /** Ends one that would let a paste through, and then take its place. */
-  closeLeakyComposition(): Promise<void>
-  /** Whether there may be a composition that keeps all keys from the application; it is accepted then. */
-  acceptComposition(): Promise<boolean>
   /** False when the user doesn't let them go. */
   modifiersReleased(limitMs: number): Promise<boolean>
 }
@@ -66,11 +61,6 @@ export function realInsertPorts(): TextInsertPorts {
     watchPaste,
     followTakeover,
     typingGap: openTypingGap,
-    async closeLeakyComposition() {
-      if (process.platform === 'linux' && mayBeComposing({ isInWord: true })) await closeLeakyCompositionOnX11()
-    },
-    acceptComposition: async () =>
-      process.platform === 'linux' && mayBeComposing() && acceptCompositionOnX11(isBehindLatin),
     modifiersReleased: waitForModifiersReleased,
   }
 }

@@ -23,8 +23,6 @@ function setUp(formats: Formats = {}, keys: Partial<KeyboardPort> = {}) {
     catchUp: () => {},
     isTaken: undefined as boolean | null | undefined,
     editor: null as FieldEditor | null,
-    /** The parts of a composition, which keeps all keys from the application until the last is accepted. */
-    composed: 0,
   }
   const copy = async (text: string) => {
     steps.push(`copy ${text}`)
@@ -48,7 +46,6 @@ function setUp(formats: Formats = {}, keys: Partial<KeyboardPort> = {}) {
   const keyboard: KeyboardPort = {
     async paste(_source, deleteCount = 0) {
       if (deleteCount > 0) steps.push(`delete ${deleteCount}`)
-      if (world.composed > 0) return
       steps.push(`paste ${contents['text/plain']}`)
       if (world.copies !== null) contents = { 'text/plain': world.copies }
     },
@@ -77,15 +74,9 @@ function setUp(formats: Formats = {}, keys: Partial<KeyboardPort> = {}) {
         ? null
         : {
             keysSent() {},
-            isAsked: () => world.composed === 0,
             isTaken: async () => world.isTaken ?? null,
             close() {},
           },
-    async acceptComposition() {
-      steps.push('accept')
-      world.composed -= 1
-      return true
-    },
   })
   return { service, steps, world, contents: () => contents }
 }
@@ -115,13 +106,6 @@ test('no terminal gets a line break, which would run what nobody has read', asyn
   await service.replaceBeforeCaret(2, 'a\nb')
   expect(steps).toEqual(expect.arrayContaining(['paste rm -r build ls pwd ', 'type rm -r build ls pwd ', 'paste a b']))
   expect(steps.join('')).not.toMatch(/\n/)
-})
-
-test('what an input method still shows is accepted first, else it would keep the paste for itself', async () => {
-  const { service, steps, world } = setUp()
-  Object.assign(world, { composed: 2, isTaken: true })
-  await service.insertText('new')
-  expect(steps.filter((step) => !/^\d+$/.test(step))).toEqual(['copy new', 'accept', 'accept', 'paste new'])
 })
 
 test('types into a spreadsheet’s cell, where the next letter would replace what is pasted', async () => {

@@ -192,7 +192,6 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     const target = meantFor ?? this.#ports.focusedWindow()
     const { keyboard } = this.#ports
     const around = await gap?.wait()
-    if (around) await this.#ports.closeLeakyComposition()
     // Both read the field, which has to answer only once then.
     const [place, { text: given, isSecret }] = await Promise.all([
       // What is replaced was read there just now.

@@ -31,8 +31,6 @@ let strokes = 0
 /** Behind a sign another sentence may begin, and only the text itself tells. */
 let lastTyped: 'word' | 'blank' | 'other' = 'other'
 let blank: TypedAround['typedLast'] = null
-/** Something was written, and neither accepted with Enter nor left since. */
-let isUnaccepted = false
 
 export function followTyping(): void {
   if (isFollowing) return
@@ -51,21 +49,13 @@ export function followTyping(): void {
     const isBehindWord = isBlank && lastTyped !== 'other'
     lastTyped = PARTS_OF_WORDS.has(kind) && !altKey ? 'word' : isBehindWord ? 'blank' : 'other'
     strokes += 1
-    if (PARTS_OF_WORDS.has(kind) && !held.ctrl && !altKey && !held.meta) isUnaccepted = true
-    else if (kind === 'enter' || altKey || held.meta) isUnaccepted = false
     typedAt = isTypingKind(kind) || kind === 'enter' ? steadyNow() : Number.NEGATIVE_INFINITY
   })
   onGlobalInput('mousedown', () => {
     blank = null
     lastTyped = 'other'
-    isUnaccepted = false
     typedAt = Number.NEGATIVE_INFINITY
   })
-}
-
-/** Whether an input method may still wait for the user to accept what was typed; with `isInWord`, a single word. */
-export function mayBeComposing({ isInWord = false } = {}): boolean {
-  return isUnaccepted && (!isInWord || lastTyped === 'word')
 }
 
 /** Whoever begins to speak goes on typing only with the next key. */

@@ -9,7 +9,6 @@ const KEYSYMS = {
   Control: 0xffe3,
   Shift: 0xffe1,
   Insert: 0xff63,
-  Return: 0xff0d,
   c: 0x63,
   v: 0x76,
   space: 0x20,

@@ -33,8 +33,6 @@ interface PasteOptions {
 export interface PasteWatch {
   /** The questions from here on are those of the paste. `onFetch` hears of the first that fetches the text. */
   keysSent(onFetch?: () => void): void
-  /** Whether anybody has asked for the text since. */
-  isAsked?(): boolean
   /** Resolves when the program has fetched the text and asks no more, false when it never did, null when that is unknown. */
   isTaken(patienceMs: number, options?: PasteOptions): Promise<boolean | null>
   close(): void
@@ -108,10 +106,6 @@ export function watchX11Paste(focused: number, source: PasteSource): PasteWatch 
       read()
       onFirstFetch = onFetch
       sentAt = performance.now()
-    },
-    isAsked() {
-      read()
-      return firstAt !== undefined || companionAt !== undefined
     },
     async isTaken(patienceMs, { hasField, look } = {}) {
       const startedAt = performance.now()
