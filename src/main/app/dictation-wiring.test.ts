@@ -6,7 +6,7 @@ import { getZaredModeService } from '../dictation/dictation-services.ts'
 import { RecordingTipPresenter } from '../dictation/recording-tip-presenter.ts'
 import { registerZaredTextSink } from '../dictation-templates/voice-text-routing.ts'
 import { getMeetingModeService } from '../meetings/meeting-mode-service.ts'
-import { configSet, initInMemoryConfig } from '../settings/config-service.ts'
+import { initInMemoryConfig } from '../settings/config-service.ts'
 import { getSoundEffectService } from '../sounds/sound-effect-service.ts'
 import { initZaredMode } from './dictation-wiring.ts'
 
@@ -15,9 +15,6 @@ vi.mock('../system/global-input-hook.ts', () => ({
   tryAcquireGlobalInputHook: () => () => {},
   onGlobalInput: () => () => {},
 }))
-
-const tip = vi.hoisted(() => ({ showRecordingTipError: vi.fn() }))
-vi.mock('../windows/recording-tip.ts', async (load) => ({ ...(await load<object>()), ...tip }))
 
 const dictation = getZaredModeService()
 const session = { id: 'one', transcription: 'hello', startedAt: Date.now() } as ZaredSession
@@ -56,19 +53,6 @@ test('a warning is silent; a history that cannot be written is heard and shown l
   await vi.waitFor(() => expect(play.mock.calls).toEqual([['recording-stop'], ['error']]))
   expect(showError).toHaveBeenLastCalledWith(expect.objectContaining({ code: ErrorCode.DBOpenFailed }), undefined)
   expect(offer).toHaveBeenCalledExactlyOnceWith('hello')
-})
-
-test('who has waited for a silent model reads that the words are there, once', () => {
-  configSet('language', 'en')
-  const error = new VyraError(ErrorCode.LLMProcessingTimeout, 'No answer')
-  for (const calls of [0, 1]) {
-    dictation.emit('error', { error, session, severity: 'warning' })
-    expect(tip.showRecordingTipError).toHaveBeenCalledTimes(calls)
-    dictation.emit('text-inserted', { sessionId: session.id })
-  }
-  expect(tip.showRecordingTipError.mock.calls).toEqual([
-    [expect.stringMatching(/^Your words were inserted .* too long/)],
-  ])
 })
 
 test('the tip goes at once when a form takes the text', () => {

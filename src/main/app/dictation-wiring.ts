@@ -7,7 +7,6 @@ import { RecordingTipPresenter } from '../dictation/recording-tip-presenter.ts'
 import { createWindowRecordingTipView } from '../dictation/recording-tip-view.ts'
 import { persistCompletedZaredSessionSafe } from '../dictation/session-persistence.ts'
 import type { ZaredEvents } from '../dictation/zared-events.ts'
-import { awaitedAnswer } from '../dictation-templates/dictation-template-service.ts'
 import { isZaredSessionClaimed } from '../dictation-templates/voice-text-routing.ts'
 import { getFileTranscriptionService } from '../file-transcription/file-transcription-service.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
@@ -20,7 +19,6 @@ import { getSTTManager } from '../speech/stt-manager.ts'
 import { getLocalSTTService } from '../speech-engine/local-stt-service.ts'
 import { tryAcquireGlobalInputHook } from '../system/global-input-hook.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
-import { getPopupTranslator } from '../windows/popup-texts.ts'
 
 /** The pages ask for the new record at once, and would keep the text waiting. */
 const INSERTION_MS = 100
@@ -61,21 +59,8 @@ export function initZaredMode(): void {
   dictation.on('audio-level', ({ level }) => tip.onAudioLevel(level))
   dictation.on('partial-transcript', ({ text }) => tip.onPartialTranscript(text))
   dictation.on('insert-failed', ({ text }) => tip.onInsertFailed(text))
-  /** Why a text came late. Told before it, this would be gone with it, unread. */
-  let delay: Pick<Failure, 'error' | 'severity'> | undefined
-  let isModelSilent = false
-  const tellOfDelay = () => {
-    if (delay) tip.onDelay(delay.error, delay.severity)
-    delay = undefined
-  }
-  getSTTManager().on('service-failing', (error) => {
-    delay = { error }
-    tellMainWindow({ error, session: null })
-  })
-  dictation.on('text-inserted', () => {
-    tip.onTextInserted()
-    tellOfDelay()
-  })
+  dictation.on('text-inserted', () => tip.onTextInserted())
+  getSTTManager().on('service-failing', (error) => tellMainWindow({ error, session: null }))
 
   shutdown.register({ name: 'zared-escape-hook', dispose: tryAcquireGlobalInputHook() })
   onPlainEscape('dictation', () => dictation.requestEscape())
@@ -87,14 +72,10 @@ export function initZaredMode(): void {
   dictation.on('session-started', () => tip.onSessionStarted())
   dictation.on('listening', () => {
     tip.onListening()
-    // The words will go into a form instead of the window that has the focus.
-    const question = awaitedAnswer(getPopupTranslator())
-    if (question) tip.onPartialTranscript(question)
     sounds.play('recording-start')
   })
   dictation.on('session-completed', async (completed) => {
     const { session, finalText, willInsert } = completed
-    if (session.processedText) isModelSilent = false
     tip.onSessionCompleted(willInsert)
     sounds.play('recording-stop')
     const kept = persistCompletedZaredSessionSafe((error) => {
@@ -106,7 +87,6 @@ export function initZaredMode(): void {
     }, completed)
     // A form has taken the text: the tip would wait for an insertion that never comes.
     if (isZaredSessionClaimed(session.id)) tip.onSessionEnded()
-    if (!willInsert || isZaredSessionClaimed(session.id)) tellOfDelay()
     await kept
     if (willInsert) await pause(INSERTION_MS)
     safeSendToRenderer('app:dataChanged', { type: 'session-completed' })
@@ -121,12 +101,7 @@ export function initZaredMode(): void {
     if (reason !== 'too-short') sounds.play('cancel')
     tip.onSessionEnded()
   })
-  dictation.on('error', (failure) => {
-    showFailure(failure)
-    if (failure.severity !== 'warning' || failure.error.code !== ErrorCode.LLMProcessingTimeout || isModelSilent) return
-    isModelSilent = true
-    delay = failure
-  })
+  dictation.on('error', showFailure)
   showOtherFailures((error) => showFailure({ error, session: null }))
 }
 

@@ -14,7 +14,6 @@ import {
   type TemplateSessionState,
 } from '../../shared/dictation/templates.ts'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
-import type { Translate } from '../../shared/texts/text-key.ts'
 import type { CollectionFactory } from '../data/account-scoped-list.ts'
 import { readLegacyList } from '../data/legacy-list.ts'
 import { PresetList } from '../data/preset-list.ts'
@@ -251,14 +250,4 @@ let service: DictationTemplateService | undefined
 export function getDictationTemplateService(): DictationTemplateService {
   service ??= new DictationTemplateService()
   return service
-}
-
-/** What the next dictation answers while a form is being filled, for those who don't look at its page. */
-export function awaitedAnswer(t: Translate): string | null {
-  const session = service?.getSessionState()
-  const template = session && service?.getById(session.templateId)
-  if (!template) return null
-  const { name, fields } = inUserLanguage(template, t)
-  const field = fields[session.currentFieldIndex] ?? session.currentField
-  return `${name}: ${field.promptText || field.label}`
 }

@@ -15,10 +15,7 @@ beforeEach(() => {
     hide: see('hidden'),
     showThinking: see('thinking'),
     showDone: see('done'),
-    showError({ message }) {
-      see('error')()
-      return message.length * 100
-    },
+    showError: see('error'),
     sendAudioLevel: see('level'),
     sendPartialTranscript: see('partial'),
     showResult: see('result'),
@@ -63,11 +60,6 @@ test.each<[string, Step[], string[]]>([
     ['0 thinking', '100 error', '3100 thinking', '4100 done', '4800 hidden'],
   ],
   ['an error stays to be read, each from its own start', [fail, 2000, fail], ['0 error', '2000 error', '5000 hidden']],
-  [
-    'a long error stays for longer',
-    [(p) => p.onError(new VyraError(1, 'long'.repeat(10)), undefined)],
-    ['0 error', '4000 hidden'],
-  ],
   [
     'a record that could not be kept is told although the text goes in',
     [insertable, fail, 300, (p) => p.onTextInserted()],

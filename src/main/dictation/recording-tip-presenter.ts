@@ -6,8 +6,7 @@ export interface RecordingTipView {
   hide(): void
   showThinking(): void
   showDone(): void
-  /** Answers how long it takes to read, in milliseconds. */
-  showError(error: VyraError, severity?: 'warning'): number
+  showError(error: VyraError): void
   sendAudioLevel(level: number): void
   sendPartialTranscript(text: string): void
   /** Offers the text in the result popup. */
@@ -83,12 +82,8 @@ export class RecordingTipPresenter {
     if (severity === 'warning') return
     // An insertion that goes well would take it away unread.
     this.#stopWaiting()
-    this.#hideAfter(Math.max(this.#options.errorHideMs, this.#view.showError(error)))
-  }
-
-  /** Why the text that has just gone in came late. */
-  onDelay(error: VyraError, severity: 'warning' | undefined): void {
-    this.#hideAfter(Math.max(this.#options.errorHideMs, this.#view.showError(error, severity)))
+    this.#view.showError(error)
+    this.#hideAfter(this.#options.errorHideMs)
   }
 
   /** What is said now goes unheard, so it must show at once. */

@@ -11,10 +11,6 @@ import {
 import { showResultPopup } from '../windows/result-popup.ts'
 import type { RecordingTipView } from './recording-tip-presenter.ts'
 
-const READING_MS_PER_LETTER = 40
-/** Each says as much as two letters. */
-const SYLLABLES = /[\u3040-\u9fff\uac00-\ud7a3]/g
-
 export function createWindowRecordingTipView(): RecordingTipView {
   return {
     showPreparing: () => showRecordingTip('preparing'),
@@ -22,11 +18,7 @@ export function createWindowRecordingTipView(): RecordingTipView {
     hide: hideRecordingTip,
     showThinking: () => updateRecordingTipState('thinking'),
     showDone: () => updateRecordingTipState('done'),
-    showError({ code, reason }, severity) {
-      const text = dictationErrorText({ code, reason, severity }, getPopupTranslator())
-      showRecordingTipError(text)
-      return text.replace(SYLLABLES, '--').length * READING_MS_PER_LETTER
-    },
+    showError: (error) => showRecordingTipError(dictationErrorText(error, getPopupTranslator())),
     sendAudioLevel: sendAudioLevelToTip,
     sendPartialTranscript: sendPartialTranscriptToTip,
     showResult: showResultPopup,
