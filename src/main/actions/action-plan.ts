@@ -56,7 +56,7 @@ export function matchZaredActionPreset(
 }
 
 /** The one JSON object in a model's answer, whatever stands around it. */
-export function parseActionPlan(answer: string): ZaredActionPlan | null {
+export function parsePlan(answer: string): ZaredActionPlan | null {
   const json = answer.slice(answer.indexOf('{'), answer.lastIndexOf('}') + 1)
   try {
     const { action, target, description, safe } = JSON.parse(json) as Record<string, unknown>

@@ -13,7 +13,7 @@ import {
   matchZaredActionPreset,
   needsConfirmation,
   PRESETS,
-  parseActionPlan,
+  parsePlan,
 } from './action-plan.ts'
 import { ACTION_STEPS } from './action-steps.ts'
 
@@ -92,18 +92,18 @@ export class ZaredActionService extends EventEmitter<ActionEvents> {
     if (!this.#enabled) return
     const preset = matchZaredActionPreset(userText, PRESETS)
     if (preset) {
-      await this.#run({ ...preset.action }, userText)
+      await this.#executePlan({ ...preset.action }, userText)
       return
     }
     let plan: ZaredActionPlan | null
     try {
-      plan = parseActionPlan(await this.#ports.generate(userText))
+      plan = parsePlan(await this.#ports.generate(userText))
     } catch (thrown) {
-      this.#report(causeOf(thrown), userText)
+      this.#emitError(causeOf(thrown), userText)
       return
     }
     if (!plan) {
-      this.#report('Failed to parse action plan from LLM response', userText)
+      this.#emitError('Failed to parse action plan from LLM response', userText)
       return
     }
     if (!plan.safe) {
@@ -113,10 +113,10 @@ export class ZaredActionService extends EventEmitter<ActionEvents> {
       return
     }
     // The run has reported its own failure.
-    await this.#run(plan, userText).catch(() => undefined)
+    await this.#executePlan(plan, userText).catch(() => undefined)
   }
 
-  async #run(plan: ZaredActionPlan, userText: string): Promise<void> {
+  async #executePlan(plan: ZaredActionPlan, userText: string): Promise<void> {
     if (plan.action === 'system_command' && (!plan.safe || isBlockedCommand(plan.target))) {
       plan.safe = false
       this.#announce(plan, userText)
@@ -132,7 +132,7 @@ export class ZaredActionService extends EventEmitter<ActionEvents> {
       }
       await this.#ports.steps[plan.action](plan.target)
     } catch (thrown) {
-      this.#report(causeOf(thrown), userText)
+      this.#emitError(causeOf(thrown), userText)
       throw errorFrom(thrown, ErrorCode.ZaredActionExecutionFailed)
     }
     this.#remember(plan, userText, true)
@@ -151,7 +151,7 @@ export class ZaredActionService extends EventEmitter<ActionEvents> {
     safeSendToRenderer('zaredAction:actionPlanned', { plan, userText })
   }
 
-  #report(message: string, userText: string): void {
+  #emitError(message: string, userText: string): void {
     safeSendToRenderer('zaredAction:actionError', { message, userText })
     this.emit('error', { message, userText })
   }

@@ -92,7 +92,7 @@ export class CurrentSession {
   }
 
   /** Answers whether the text is to be inserted now. */
-  async complete(run: SessionRun, session: ZaredSession, finalText: string): Promise<boolean> {
+  async completeSession(run: SessionRun, session: ZaredSession, finalText: string): Promise<boolean> {
     // Saved before anyone hears of the completion, so that a record never names a missing recording.
     const audioPath = (await run.savedRecording) ?? null
     if (!this.is(run)) return false

@@ -4,6 +4,7 @@ import { getZaredModeService } from './dictation-services.ts'
 
 export function registerZaredHandlers(): void {
   const service = getZaredModeService()
+  const cancelZaredSession = () => service.cancelSession()
 
   handle(
     'zared:startRecording',
@@ -26,8 +27,8 @@ export function registerZaredHandlers(): void {
     },
     { code: ErrorCode.STTTranscriptionFailed, message: 'Failed to stop recording' },
   )
-  handle('zared:cancelRecording', () => service.cancelSession())
-  listen('zared:cancelRecording', () => service.cancelSession())
+  handle('zared:cancelRecording', cancelZaredSession)
+  listen('zared:cancelRecording', cancelZaredSession)
   handle('zared:getState', () => service.getState())
   handle('zared:setMode', () => undefined)
   handle('zared:getMode', () => service.currentSession?.mode ?? 'dictation')

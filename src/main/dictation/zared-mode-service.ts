@@ -32,7 +32,7 @@ interface KeyGesture extends ZaredGestureKind {
   pressedAt: number
 }
 
-type QueuedGesture = KeyGesture | { type: 'escape' }
+type ZaredGesture = KeyGesture | { type: 'escape' }
 
 const GESTURE_ACTIONS: readonly string[] = ['dictation', 'hands-free', 'command'] satisfies DictationAction[]
 
@@ -45,7 +45,7 @@ const log = getLogger('ZaredModeService')
 export class ZaredModeService extends EventEmitter<ZaredEvents> {
   readonly #ports: DictationPorts
   readonly #current: CurrentSession
-  readonly #gestures = new SerialQueue<QueuedGesture>((gesture) => this.#handleGesture(gesture))
+  readonly #gestures = new SerialQueue<ZaredGesture>((gesture) => this.#handleGesture(gesture))
   #isDisposed = false
   /** When the key went down that ended what began hands-free. */
   #handsFreeEndedAt = Number.NEGATIVE_INFINITY
@@ -189,7 +189,7 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
 
   // Gestures
 
-  async #handleGesture(gesture: QueuedGesture): Promise<void> {
+  async #handleGesture(gesture: ZaredGesture): Promise<void> {
     if (gesture.type === 'escape') {
       this.cancelSession()
       return
@@ -392,8 +392,8 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
       const audio = run.audio.merge()
       run.savedRecording = this.#current.save(run, audio)
       const finalText = await processRecording(audio, task, this.#ports)
-      const willInsert = await this.#current.complete(run, session, finalText)
-      if (willInsert) void this.#insert(run, finalText)
+      const willInsert = await this.#current.completeSession(run, session, finalText)
+      if (willInsert) void this.#insertCompletedText(run, finalText)
     } catch (thrown) {
       if (thrown instanceof RunEnded) return
       const error = wrapError(thrown, ErrorCode.STTTranscriptionFailed, 'Transcription failed')
@@ -401,7 +401,7 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
     }
   }
 
-  async #insert({ id: sessionId, actionId, selectionCapture }: SessionRun, text: string): Promise<void> {
+  async #insertCompletedText({ id: sessionId, actionId, selectionCapture }: SessionRun, text: string): Promise<void> {
     const { output } = this.#ports
     if (output.isClaimed(sessionId)) return
     // Its copy keys and its clipboard must not meet the paste.

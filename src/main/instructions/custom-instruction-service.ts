@@ -28,7 +28,7 @@ export class CustomInstructionService {
   }
 
   initialize(): void {
-    if (!this.#list) this.#load()
+    if (!this.#list) this.#loadInstructions()
   }
 
   getAll(): CustomInstruction[] {
@@ -137,7 +137,7 @@ export class CustomInstructionService {
     return this.#list?.items ?? []
   }
 
-  #load(): void {
+  #loadInstructions(): void {
     const list = new PresetList<CustomInstruction>({
       name: 'custom-instructions',
       failures: { open: 'Failed to load instructions', save: 'Failed to save instructions' },
