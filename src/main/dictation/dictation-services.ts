@@ -58,10 +58,10 @@ function createPorts(): DictationPorts {
         let joined = text
         await getTextInsertService().insertText(text, configGet('insertMethod'), {
           longestHoldMs: LONGEST_HOLD_MS,
-          async join(gap) {
+          async join(isFollowed) {
             // A password can't be selected to be read.
             if (isAnswer) return { text, isSecret: false }
-            const around = gap.isFollowed ? { ...BETWEEN_WORDS, isPassword: false } : await textAroundCaret(gap)
+            const around = isFollowed ? { ...BETWEEN_WORDS, isPassword: false } : await textAroundCaret()
             joined = joinedTo(around, text)
             return { text: joined, isSecret: around.isPassword }
           },

@@ -1,6 +1,5 @@
 import { expect, test, vi } from 'vitest'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
-import type { TypedAround } from '../system/typing-gap.ts'
 import { isPasswordFocused, noteWritten, readTextAhead, textAroundCaret } from './text-around-caret.ts'
 
 const service = vi.hoisted(() => ({ isRunning: true, inputRevision: 1, readField: vi.fn<() => Promise<unknown>>() }))
@@ -10,7 +9,7 @@ vi.mock('../screen-context/uia-context-service.ts', () => ({
   getUiaContextService: () => ({ getSnapshot: async () => focus }),
 }))
 
-const before = async (typedLast: TypedAround['typedLast'] = null) => (await textAroundCaret({ typedLast })).before
+const before = async () => (await textAroundCaret()).before
 
 test('a slow field is known from the time of the recognition, unless its user went on', async () => {
   const text = { caretOffset: 6, prefix: 'Hello.', fullText: 'Hello. Bye.' }
@@ -18,7 +17,7 @@ test('a slow field is known from the time of the recognition, unless its user we
   service.readField.mockResolvedValueOnce(field)
   await readTextAhead()
   service.readField.mockReturnValue(new Promise(() => {}))
-  expect(await textAroundCaret({ typedLast: null })).toMatchObject({ before: 'Hello.', after: ' Bye.' })
+  expect(await textAroundCaret()).toMatchObject({ before: 'Hello.', after: ' Bye.' })
   service.inputRevision += 1
   expect(await before()).toBe('')
 })
@@ -41,21 +40,11 @@ test('a field that nobody can read holds what was dictated last, until its user 
   expect(await before()).toBe('')
 })
 
-test('a blank or a new line that was typed last stands there, also where a busy program doesn’t show it yet', async () => {
-  const field: Partial<TypedContext> = { isEditable: true, caretOffset: 4, prefix: 'Next', fullText: 'Next' }
-  service.readField.mockResolvedValue(field)
-  expect([await before(), await before(' '), await before('\n')]).toEqual(['Next', 'Next ', 'Next'])
-  service.readField.mockResolvedValue({ ...field, caretOffset: 5, prefix: 'Next ', fullText: 'Next ' })
-  expect(await before(' ')).toBe('Next ')
-  service.readField.mockResolvedValue({ ...field, caretOffset: 9, prefix: 'Hi,\nnext.', fullText: 'Hi,\nnext.' })
-  expect(await before('\n')).toBe('Hi,\nnext.\n')
-})
-
 test('a password field is known also where nothing of what is typed may be read', async () => {
   service.readField.mockResolvedValue(null)
   for (const isPassword of [true, false]) {
     focus.isPassword = isPassword
-    expect(await textAroundCaret({ typedLast: null })).toMatchObject({ isPassword })
+    expect(await textAroundCaret()).toMatchObject({ isPassword })
     expect(await isPasswordFocused()).toBe(isPassword)
   }
 })

@@ -4,7 +4,6 @@ import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { readOwnField } from '../insertion/own-field.ts'
 import { getUiaContextService } from '../screen-context/uia-context-service.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
-import type { TypedAround } from '../system/typing-gap.ts'
 import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 
 /** Longer than most fields take to answer, and too short to be noticed. */
@@ -29,14 +28,7 @@ export function noteWritten(text: string): void {
 }
 
 /** What a dictated text comes between; empty where that isn't known, or isn't for sentences. */
-export async function textAroundCaret({ typedLast }: Pick<TypedAround, 'typedLast'>): Promise<FieldAround> {
-  const { before, ...others } = await readAround()
-  // In a field without lines, Enter does something else.
-  const isLate = /\S$/.test(before) && (typedLast === ' ' || before.includes('\n'))
-  return { before: isLate && typedLast ? before + typedLast : before, ...others }
-}
-
-async function readAround(): Promise<FieldAround> {
+export async function textAroundCaret(): Promise<FieldAround> {
   const own = await readOwnField()
   if (own) return own
   const field = (await withTimeLimit(readField(), PATIENCE_MS, () => null)) ?? textReadAhead()

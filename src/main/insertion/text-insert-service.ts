@@ -3,7 +3,7 @@ import { ErrorCode, VyraError, wrapError } from '../../shared/errors.ts'
 import { createQueue } from '../../shared/in-turn.ts'
 import { PASTE_RELEASE_WAIT_MS } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
-import type { TypedAround, TypingGap } from '../system/typing-gap.ts'
+import type { TypingGap } from '../system/typing-gap.ts'
 import { warmUpPasteOffers } from '../system/win32/paste-offer.ts'
 import { UserIsTyping } from '../system/x11/keys.ts'
 import { BEFORE_PASTE_MS, type MakeRoom, notTaken, pasteText } from './clipboard-paste.ts'
@@ -191,12 +191,12 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     if (this.#ports.closeMenu()) await this.#ports.wait(BEFORE_PASTE_MS)
     const target = meantFor ?? this.#ports.focusedWindow()
     const { keyboard } = this.#ports
-    const around = await gap?.wait()
+    const isFollowed = (await gap?.wait()) ?? false
     // Both read the field, which has to answer only once then.
     const [place, { text: given, isSecret }] = await Promise.all([
       // What is replaced was read there just now.
       meantFor === undefined ? this.#ports.focusedPlace() : ('field' as const),
-      join && around ? join(around) : { text: said, isSecret: false },
+      join ? join(isFollowed) : { text: said, isSecret: false },
     ])
     if (place === 'nowhere') throw notTaken()
     // The text follows who has gone to another window.
@@ -373,8 +373,11 @@ interface FieldReplacement {
 }
 
 interface Place {
-  /** Fits the text in where the user's typing leaves a gap for it, and tells whether that is in a password. */
-  join?: (around: TypedAround) => Promise<{ text: string; isSecret: boolean }>
+  /**
+   * Fits the text in where the user's typing leaves a gap for it, and tells whether that is in a password. The next
+   * word may follow at once.
+   */
+  join?: (isFollowed: boolean) => Promise<{ text: string; isSecret: boolean }>
   gap?: TypingGap
   /** The window; by default the one that has the focus when the keys are free. */
   meantFor?: number | null

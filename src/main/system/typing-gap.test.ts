@@ -1,7 +1,7 @@
 import { beforeAll, beforeEach, expect, test, vi } from 'vitest'
 import { tellOfInput } from './global-input-hook.ts'
 import { VK_TO_UIOHOOK } from './key-codes.ts'
-import { followTyping, openTypingGap, restTyping, type TypedAround } from './typing-gap.ts'
+import { followTyping, openTypingGap, restTyping } from './typing-gap.ts'
 import { UserIsTyping } from './x11/keys.ts'
 
 const FRENCH_EXCLAMATION_MARK = 0x7d
@@ -24,28 +24,28 @@ beforeEach(async () => {
   await vi.advanceTimersByTimeAsync(2000)
 })
 
-test.each<[typed: string, afterMs: number, around: TypedAround]>([
-  ['so ', 0, { typedLast: ' ', isFollowed: true }],
-  ['so th', 1000, { typedLast: null, isFollowed: false }],
-  ['', 0, { typedLast: null, isFollowed: false }],
-  ['so\r', 1000, { typedLast: '\n', isFollowed: false }],
+test.each<[typed: string, afterMs: number, isFollowed: boolean]>([
+  ['so ', 0, true],
+  ['so th', 1000, false],
+  ['', 0, false],
+  ['so\r', 1000, false],
   // Only the text itself tells whether a sentence ends there.
-  ['so. ', 1000, { typedLast: ' ', isFollowed: false }],
-  ['so! ', 1000, { typedLast: ' ', isFollowed: false }],
-])('after "%s" the gap comes in %i ms', async (typed, afterMs, around) => {
+  ['so. ', 1000, false],
+  ['so! ', 1000, false],
+])('after "%s" the gap comes in %i ms', async (typed, afterMs, isFollowed) => {
   await write(typed)
   const found = vi.fn()
   void openTypingGap().wait().then(found)
   await vi.advanceTimersByTimeAsync(Math.max(0, afterMs - 100))
   expect(found).toHaveBeenCalledTimes(afterMs === 0 ? 1 : 0)
   await vi.advanceTimersByTimeAsync(100)
-  expect(found).toHaveBeenCalledExactlyOnceWith(around)
+  expect(found).toHaveBeenCalledExactlyOnceWith(isFollowed)
 })
 
 test('the blank before a dictation says nothing of a next word', async () => {
   await write('so ')
   restTyping()
-  expect(await openTypingGap().wait()).toEqual({ typedLast: ' ', isFollowed: false })
+  expect(await openTypingGap().wait()).toBe(false)
 })
 
 test('it is over with the next key, but nobody waits for ever', async () => {

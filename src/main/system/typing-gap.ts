@@ -11,16 +11,10 @@ const LONGEST_WAIT_MS = 10_000
 const LOOK_EVERY_MS = 5
 const PARTS_OF_WORDS: ReadonlySet<KeyKind> = new Set(['letter', 'digit', 'ime'] satisfies KeyKind[])
 
-/** What the hook knows of the text around a gap. A busy program shows its text some time after the keys. */
-export interface TypedAround {
-  typedLast: ' ' | '\n' | null
-  /** The next word follows at once, behind a blank that has been typed already. */
-  isFollowed: boolean
-}
-
 /** Where a text can come without tearing what the user is typing. */
 export interface TypingGap {
-  wait(): Promise<TypedAround>
+  /** Answers whether the next word follows at once, behind a blank that has been typed already. */
+  wait(): Promise<boolean>
   /** Throws `UserIsTyping` when it is over. */
   pressOptions(): PressOptions
 }
@@ -30,7 +24,6 @@ let typedAt = Number.NEGATIVE_INFINITY
 let strokes = 0
 /** Behind a sign another sentence may begin, and only the text itself tells. */
 let lastTyped: 'word' | 'blank' | 'other' = 'other'
-let blank: TypedAround['typedLast'] = null
 
 export function followTyping(): void {
   if (isFollowing) return
@@ -45,14 +38,12 @@ export function followTyping(): void {
     if (kind === 'modifier') return
     // With Shift it changes the typing mode of some input methods.
     const isBlank = kind === 'space' && !held.shift
-    blank = isBlank ? ' ' : kind === 'enter' ? '\n' : null
     const isBehindWord = isBlank && lastTyped !== 'other'
     lastTyped = PARTS_OF_WORDS.has(kind) && !altKey ? 'word' : isBehindWord ? 'blank' : 'other'
     strokes += 1
     typedAt = isTypingKind(kind) || kind === 'enter' ? steadyNow() : Number.NEGATIVE_INFINITY
   })
   onGlobalInput('mousedown', () => {
-    blank = null
     lastTyped = 'other'
     typedAt = Number.NEGATIVE_INFINITY
   })
@@ -74,7 +65,7 @@ export function openTypingGap(): TypingGap {
         await new Promise((resolve) => setTimeout(resolve, LOOK_EVERY_MS))
       }
       strokesBefore = strokes
-      return { typedLast: blank, isFollowed: !isResting() }
+      return !isResting()
     },
     pressOptions() {
       if (steadyNow() >= deadline) return {}
