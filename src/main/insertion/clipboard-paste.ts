@@ -62,8 +62,7 @@ export async function pasteText(
   requireFocus(ports, target)
   const { keyboard, wait } = ports
   const clipboard = ports.clipboard(source)
-  const mayBeField = place === 'field' || place === 'late'
-  const editor = mayBeField && source === 'clipboard' ? ports.fieldEditor() : null
+  const editor = place === 'field' && source === 'clipboard' ? ports.fieldEditor() : null
   const [held, hasSelection] = await Promise.all([captureClipboard(clipboard), editor?.noteSelection()])
   const plan = planClipboardRestore(held)
   if (plan.kind === 'unrestorable') {

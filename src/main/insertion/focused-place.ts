@@ -1,19 +1,15 @@
 import { type FocusSnapshot, isXtermHelperControl } from '../../shared/typing/focus-snapshot.ts'
-import { focusedWindowCaughtUp } from '../system/focused-window.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
 import { readOwnField } from './own-field.ts'
 
 /**
  * What a text would come into: a field, a spreadsheet's cell that is chosen but not open, a page without a field,
- * a terminal within a program that isn't one, or a window of our own that takes no text. Many programs don't say, and
- * one that stood still until now is too late to.
+ * a terminal within a program that isn't one, or a window of our own that takes no text. Many programs don't say.
  */
-export type FocusedPlace = 'field' | 'terminal' | 'cell' | 'page' | 'nowhere' | 'unknown' | 'late'
+export type FocusedPlace = 'field' | 'terminal' | 'cell' | 'page' | 'nowhere' | 'unknown'
 
 /** The text may wait so long for it. In a spreadsheet that was just entered the focus has to be searched. */
 const PATIENCE_MS = 600
-/** A program that is awake answers sooner, and is only slow to describe itself. */
-const STANDSTILL_MS = 100
 const CONTROLS_WITHOUT_TEXT = /^(?:link|(?:push |toggle )?button|check box|radio button)$/
 
 type FieldReader = () => Promise<FocusSnapshot | null>
@@ -27,20 +23,8 @@ export function setFieldReader(reader: FieldReader): void {
 export async function focusedPlace(): Promise<FocusedPlace> {
   const own = await readOwnField()
   if (own) return own.takesText ? 'field' : 'nowhere'
-  const place = await lookAtPlace()
-  if (place) return place
-  const askedAt = performance.now()
-  await focusedWindowCaughtUp()
-  // It takes the text only now, too.
-  const stoodStill = performance.now() - askedAt > STANDSTILL_MS
-  const placeNow = stoodStill ? await lookAtPlace() : null
-  return placeNow && placeNow !== 'unknown' ? placeNow : 'late'
-}
-
-/** Null when it takes too long. */
-function lookAtPlace(): Promise<FocusedPlace | null> {
-  const place = readField().then((field) => (field ? placeOf(field) : 'unknown'))
-  return withTimeLimit<FocusedPlace, null>(place, PATIENCE_MS, () => null).catch(() => 'unknown')
+  const field = await withTimeLimit(readField(), PATIENCE_MS, () => null).catch(() => null)
+  return field ? placeOf(field) : 'unknown'
 }
 
 export function placeOf(snapshot: FocusSnapshot): FocusedPlace {

@@ -4,7 +4,7 @@ import type { KeyboardPort } from '../system/synthetic-keys.ts'
 import { UserIsTyping } from '../system/x11/keys.ts'
 import type { ClipboardPayload, ClipboardPort } from './clipboard-snapshot.ts'
 import type { FieldEdit, FieldEditor } from './field-editor.ts'
-import { type FocusedPlace, focusedPlace, setFieldReader } from './focused-place.ts'
+import type { FocusedPlace } from './focused-place.ts'
 import { TextInsertService } from './text-insert-service.ts'
 
 type Formats = Record<string, string | null>
@@ -267,9 +267,6 @@ test('what is selected is there for the paste, also for the next one after a key
     if (isGivenUp) isSelected = true
   }
   world.editor = { noteSelection, restoreSelection, shows: async () => true } as unknown as FieldEditor
-  // It says too late what it is.
-  setFieldReader(() => new Promise(() => {}))
-  world.place = await focusedPlace()
   await service.insertText('new')
   expect(pastedOver).toEqual([true, true])
 })
