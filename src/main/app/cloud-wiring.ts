@@ -9,8 +9,8 @@ export function connectCloudAccount(): void {
   // What is dictated before the session is restored waits for it.
   account.peekStoredAccountUserId()
   connectSyncQueue({
-    pushOne(entity, id) {
-      account.pushOne(entity, id)
+    pushOne(entity, id, changed) {
+      account.pushOne(entity, id, changed)
       bringRowsToDisk()
     },
     pushDelete(entity, id) {

@@ -7,7 +7,7 @@ import { getLogger } from '../system/logger.ts'
 import { type AudioOwner, listLocalAudioOwners } from './audio-sync.ts'
 import { type ChangeOp, enqueueChange } from './outbox.ts'
 import { SYNCED_CONFIG_KEYS } from './settings-policy.ts'
-import { isApplyingRemoteSettings, noteChosenSetting, SETTINGS_ROW_ID } from './settings-sync.ts'
+import { isApplyingRemoteSettings, SETTINGS_ROW_ID } from './settings-sync.ts'
 
 const log = getLogger('CloudSyncService')
 
@@ -28,20 +28,21 @@ export class ChangeRecorder {
   }
 
   /** What is written while nobody is signed in reaches the server with the import at the first sign-in. */
-  record(entity: SyncEntity, id: string, op: ChangeOp): void {
+  record(entity: SyncEntity, id: string, op: ChangeOp, changed?: readonly string[]): void {
     const accountId = this.#openAccount()
     if (!accountId) return
-    const note = () => {
+    const note = (fields?: readonly string[]) => {
       if (this.#openAccount() !== accountId) return false
-      enqueueChange(entity, id, op)
+      enqueueChange(entity, id, op, fields)
       this.#options.onRecorded()
       return true
     }
     try {
-      note()
+      note(changed)
     } catch (thrown) {
       log.warn(`Sync enqueue ${entity}/${id} failed: ${causeOf(thrown)}`)
-      this.#refused.add(`${accountId}/${entity}/${id}`, note)
+      // In place of an earlier one, which may have named other fields.
+      this.#refused.add(`${accountId}/${entity}/${id}`, () => note())
     }
   }
 
@@ -52,16 +53,8 @@ export class ChangeRecorder {
 
   recordSetting({ key, value }: ConfigChangedEvent): void {
     if (isApplyingRemoteSettings()) return
-    const synced = SYNCED_CONFIG_KEYS.find((synced) => synced === key)
-    if (synced && this.#openAccount()) {
-      try {
-        noteChosenSetting(synced)
-      } catch (thrown) {
-        // The change is kept for later all the same.
-        log.warn(`Setting ${synced} not noted as chosen: ${causeOf(thrown)}`)
-      }
-      this.record('user_settings', SETTINGS_ROW_ID, 'upsert')
-    }
+    const isSynced = SYNCED_CONFIG_KEYS.some((synced) => synced === key)
+    if (isSynced) this.record('user_settings', SETTINGS_ROW_ID, 'upsert', [key])
     if (key === 'cloudSyncAudio' && value === true && this.#options.accountId()) {
       this.#recordRecordings().catch((thrown) => log.warn(`Audio re-queue failed: ${causeOf(thrown)}`))
     }

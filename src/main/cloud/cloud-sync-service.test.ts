@@ -11,7 +11,7 @@ import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getMeetingModeService } from '../meetings/meeting-mode-service.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { getMemoService } from '../records/memo-service.ts'
-import { configGet, configSet, initInMemoryConfig } from '../settings/config-service.ts'
+import { configGet, initInMemoryConfig } from '../settings/config-service.ts'
 import { cloudBackend } from './backend-config.ts'
 import { CloudSyncService } from './cloud-sync-service.ts'
 

@@ -326,8 +326,8 @@ export class CloudSyncService extends EventEmitter<CloudSyncEvents> {
 
   // Changes and runs
 
-  pushOne(entity: SyncEntity, id: string): void {
-    this.#changes.record(entity, id, 'upsert')
+  pushOne(entity: SyncEntity, id: string, changed?: readonly string[]): void {
+    this.#changes.record(entity, id, 'upsert', changed)
   }
 
   pushDelete(entity: SyncEntity, id: string): void {

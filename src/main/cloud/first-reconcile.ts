@@ -3,17 +3,15 @@ import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { getDatabase } from '../data/database.ts'
 import { getSyncState, setSyncState } from '../data/sync-state.ts'
 import { getLogger } from '../system/logger.ts'
-import { meetFields } from './adapters/synced-rows.ts'
 import { TABLE_ADAPTERS } from './adapters/table-adapters.ts'
-import { agree, readAgreements } from './agreements.ts'
 import { fetchRemoteAudioOwners, isAudioSyncEnabled, listLocalAudioOwners } from './audio-sync.ts'
 import { editedBuiltinsDifferingFrom, fetchRemoteBuiltins } from './builtin-prompt-sync.ts'
 import { fetchRemoteMemoTagKeys, listLocalMemoTagKeys } from './memo-tag-sync.ts'
 import { enqueueChange } from './outbox.ts'
 import { readRemoteVersions } from './remote-versions.ts'
-import { beginSettings, fetchRemoteSettings, SETTINGS_ROW_ID } from './settings-sync.ts'
+import { fetchRemoteSettings, SETTINGS_ROW_ID } from './settings-sync.ts'
 import type { SyncRun } from './sync-run.ts'
-import type { LocalVersion, TableAdapter } from './sync-types.ts'
+import type { TableAdapter } from './sync-types.ts'
 
 const log = getLogger('SyncEngine')
 
@@ -33,20 +31,17 @@ export function isReconciled(): boolean {
 export async function backfillIfNeeded(run: SyncRun): Promise<void> {
   if (isReconciled()) return
   const { remote, userId } = run.context
-  const now = run.now()
-  const missing: [SyncEntity, string][] = []
+  const missing: [entity: SyncEntity, id: string, changed?: string[]][] = []
 
   for (const adapter of TABLE_ADAPTERS) {
     const local = adapter.listLocalVersions()
     if (local.length === 0) continue
     const known = await fetchRemoteVersions(run, adapter)
-    await noteKnownRows(
-      run,
-      adapter,
-      local.filter(({ id }) => known.has(id)),
-    )
-    const isNewer = ({ id, updatedAt }: LocalVersion) => updatedAt > (known.get(id) ?? Number.NEGATIVE_INFINITY)
-    for (const row of local) if (isNewer(row)) missing.push([adapter.entity, row.id])
+    for (const { id, updatedAt } of local) {
+      const time = known.get(id)
+      if (time === undefined) missing.push([adapter.entity, id, []])
+      else if (updatedAt > time) missing.push([adapter.entity, id])
+    }
   }
 
   const tags = listLocalMemoTagKeys()
@@ -58,11 +53,7 @@ export async function backfillIfNeeded(run: SyncRun): Promise<void> {
 
   const settings = await fetchRemoteSettings(run.context)
   run.checkpoint()
-  if (!settings) {
-    // Another device may be the first to send them, and then its choices stand.
-    beginSettings()
-    missing.push(['user_settings', SETTINGS_ROW_ID])
-  }
+  if (!settings) missing.push(['user_settings', SETTINGS_ROW_ID])
 
   const builtins = await fetchRemoteBuiltins(run.context)
   run.checkpoint()
@@ -80,31 +71,15 @@ export async function backfillIfNeeded(run: SyncRun): Promise<void> {
   run.checkpoint()
   for (let start = 0; start < missing.length; start += QUEUED_AT_ONCE) {
     getDatabase().transaction(() => {
-      for (const [entity, id] of missing.slice(start, start + QUEUED_AT_ONCE)) enqueueChange(entity, id, 'upsert', now)
+      for (const [entity, id, changed] of missing.slice(start, start + QUEUED_AT_ONCE)) {
+        enqueueChange(entity, id, 'upsert', changed)
+      }
     })
     await setImmediate()
     run.checkpoint()
   }
-  setSyncState(BACKFILL_FLAG, 'done', now)
+  setSyncState(BACKFILL_FLAG, 'done')
   log.info(`Backfill queued ${missing.length} local change(s) for ${userId}`)
-}
-
-/** Rows that the server has though this database never read them there: all that they hold here may be newer. */
-async function noteKnownRows(
-  run: SyncRun,
-  { entity, rows }: TableAdapter,
-  known: readonly LocalVersion[],
-): Promise<void> {
-  meetFields(rows)
-  for (let start = 0; start < known.length; start += QUEUED_AT_ONCE) {
-    const ids = known.slice(start, start + QUEUED_AT_ONCE).map(({ id }) => id)
-    const agreements = readAgreements(entity, ids)
-    getDatabase().transaction(() => {
-      for (const id of ids) if (!agreements.has(id)) agree(entity, id, { isThere: true, marks: new Map() })
-    })
-    await setImmediate()
-    run.checkpoint()
-  }
 }
 
 async function fetchRemoteVersions(run: SyncRun, adapter: TableAdapter): Promise<Map<string, number>> {

@@ -24,12 +24,30 @@ const NON_RETRYABLE_DELAY_MS = 3_600_000
 const REFUSALS_BEFORE_PARKING = 5
 const ERROR_LENGTH = 500
 
+const ALL_FIELDS = '*'
+
 /**
  * Notes a change, folded into whatever waits for the same row. A late upsert never turns a deletion back:
  * a title that is ready after the user deleted its entry must not keep the entry on the server.
  */
-export function enqueueChange(entity: SyncEntity, rowId: string, op: ChangeOp, now = Date.now()): void {
-  enqueueing().run({ entity, rowId, op, now })
+export function enqueueChange(
+  entity: SyncEntity,
+  rowId: string,
+  op: ChangeOp,
+  changed: readonly string[] = [ALL_FIELDS],
+): void {
+  const fields = new Set([...waitingFields(entity, rowId), ...changed])
+  enqueueing().run({ entity, rowId, op, fields: [...fields].join(), now: Date.now() })
+}
+
+function waitingFields(entity: SyncEntity, rowId: string): string[] {
+  return (lookingUp().get({ entity, rowId })?.fields ?? '').split(',').filter(Boolean)
+}
+
+/** Tells of each field of a row whether it was changed here, and the server has yet to hear of it. */
+export function whatWaits(entity: SyncEntity, rowId: string): (field: string) => boolean {
+  const fields = waitingFields(entity, rowId)
+  return (field) => fields.includes(field) || fields.includes(ALL_FIELDS)
 }
 
 const { placeholder } = sql
@@ -41,12 +59,14 @@ const enqueueing = prepared((database) =>
       entity: placeholder('entity'),
       rowId: placeholder('rowId'),
       op: placeholder('op'),
+      fields: placeholder('fields'),
       queuedAt: placeholder('now'),
     })
     .onConflictDoUpdate({
       target: [syncOutbox.entity, syncOutbox.rowId],
       set: {
         op: sql`iif(excluded.op = 'delete', 'delete', ${syncOutbox.op})`,
+        fields: sql`excluded.fields`,
         version: sql`${syncOutbox.version} + 1`,
         queuedAt: sql`excluded.queued_at`,
         attempts: 0,
@@ -107,7 +127,7 @@ export function pendingOp(entity: SyncEntity, rowId: string): ChangeOp | null {
 
 const lookingUp = prepared((database) =>
   database
-    .select({ op: syncOutbox.op })
+    .select({ op: syncOutbox.op, fields: syncOutbox.fields })
     .from(syncOutbox)
     .where(and(eq(syncOutbox.entity, placeholder('entity')), eq(syncOutbox.rowId, placeholder('rowId'))))
     .prepare(),

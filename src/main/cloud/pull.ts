@@ -4,9 +4,8 @@ import { isUnwritable } from '../data/damage.ts'
 import { setSyncState } from '../data/sync-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { takeShortTurns } from '../system/short-turns.ts'
-import { haveLongTexts, meetFields } from './adapters/synced-rows.ts'
+import { haveLongTexts } from './adapters/synced-rows.ts'
 import { TABLE_ADAPTERS } from './adapters/table-adapters.ts'
-import { readingName } from './agreements.ts'
 import { applyRemoteBuiltins, fetchRemoteBuiltins } from './builtin-prompt-sync.ts'
 import { MIN_UUID } from './cursor.ts'
 import { deferRow, forgetDeferred, loadDeferred } from './deferred-rows.ts'
@@ -90,11 +89,10 @@ export async function pullChanges(run: SyncRun): Promise<void> {
 
 async function pullEntity(run: SyncRun, adapter: TableAdapter): Promise<void> {
   const { entity, filters, rows } = adapter
-  meetFields(rows)
   const waiting = [...loadDeferred(entity).keys()].slice(0, DEFERRED_RETRY_BATCH)
   const limit = haveLongTexts(rows) ? TEXTS_PAGE_SIZE : PULL_PAGE_SIZE
   const pages = readNews(run, {
-    name: readingName(entity),
+    name: `rows:${entity}`,
     table: entity,
     filters,
     cursorColumn: 'updated_at',

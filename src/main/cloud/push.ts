@@ -4,7 +4,6 @@ import { getDatabase } from '../data/database.ts'
 import { getLogger } from '../system/logger.ts'
 import { haveLongTexts } from './adapters/synced-rows.ts'
 import { adapterFor } from './adapters/table-adapters.ts'
-import { forgetAgreement } from './agreements.ts'
 import { completeEntry, enqueueChange, failEntry, listDueEntries, type OutboxEntry } from './outbox.ts'
 import { SETTINGS_ROW_ID, settingsNeedResyncAfterInstructionPush } from './settings-sync.ts'
 import { passAbort } from './sync-errors.ts'
@@ -32,7 +31,7 @@ export async function pushChanges(run: SyncRun, deletionsRead?: boolean): Promis
   for (const { entity, push } of upsertOrder()) {
     const outcomes = await sendInPortions(run, entity, push, upserts.get(entity))
     if (!outcomes) return
-    if (entity === 'custom_instructions' && !upserts.has('user_settings')) resyncSettingsIfDeferred(run, outcomes)
+    if (entity === 'custom_instructions' && !upserts.has('user_settings')) resyncSettingsIfDeferred(outcomes)
   }
   for (const { entity, pushDeletes } of deleteOrder()) {
     if (!(await sendInPortions(run, entity, pushDeletes, deletes.get(entity)))) return
@@ -97,7 +96,6 @@ function settle(run: SyncRun, entity: SyncEntity, entries: readonly OutboxEntry[
     if (error === undefined) continue
     if (error === null) {
       completeEntry(entry)
-      if (entry.op === 'delete') forgetAgreement(entity, entry.rowId)
       run.result.pushed++
       continue
     }
@@ -110,9 +108,9 @@ function settle(run: SyncRun, entity: SyncEntity, entries: readonly OutboxEntry[
 }
 
 /** The server can make an instruction the active one only once it has it. */
-function resyncSettingsIfDeferred(run: SyncRun, outcomes: readonly PushOutcome[]): void {
+function resyncSettingsIfDeferred(outcomes: readonly PushOutcome[]): void {
   const sent = outcomes.filter(({ error }) => error === null).map(({ id }) => id)
   if (!settingsNeedResyncAfterInstructionPush(sent)) return
-  enqueueChange('user_settings', SETTINGS_ROW_ID, 'upsert', run.now())
+  enqueueChange('user_settings', SETTINGS_ROW_ID, 'upsert', ['activeInstructionId'])
   log.info('Deferred active instruction reached the server; settings re-queued')
 }

@@ -34,7 +34,7 @@ function nextEntry(now: number): (OutboxEntry & { entity: RecordingEntity }) | u
 }
 
 /** For an entry or a meeting whose recordings the server has lost. */
-export function sendRecordingAgain(owner: SyncEntity, id: string, now: number): void {
+export function sendRecordingAgain(owner: SyncEntity, id: string): void {
   const entity = (Object.keys(OWNERS) as RecordingEntity[]).find((known) => parentOf(known) === owner)
-  if (entity) enqueueChange(entity, id, 'upsert', now)
+  if (entity) enqueueChange(entity, id, 'upsert')
 }

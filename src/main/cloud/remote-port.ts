@@ -35,8 +35,8 @@ export interface SyncRemote {
   selectChildren(request: ChildrenRequest): Promise<RemoteRow[]>
   upsert(table: string, rows: readonly RemoteRow[], onConflict?: string): Promise<void>
   insert(table: string, rows: readonly RemoteRow[]): Promise<void>
-  /** Leaves the rows alone that are there. Answers the ids and times of the others. */
-  insertMissing(table: string, rows: readonly RemoteRow[]): Promise<RemoteRow[]>
+  /** Leaves the rows alone that are there. */
+  insertMissing(table: string, rows: readonly RemoteRow[]): Promise<void>
   /** Answers how many rows matched, so that a lost race shows. */
   updateMatching(table: string, userId: string, match: RemoteRow, patch: RemoteRow): Promise<number>
   deleteChildren(table: string, parentColumn: string, parentId: string): Promise<void>

@@ -1,5 +1,4 @@
 import { expect, test } from 'vitest'
-import { getDatabase } from '../data/database.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getDictationTemplateService } from '../dictation-templates/dictation-template-service.ts'
 import { getCustomInstructionService } from '../instructions/custom-instruction-service.ts'
@@ -48,27 +47,13 @@ test('a command that is chosen on one device takes no other way of polishing awa
   expect([configGet('defaultLLMAction'), configGet('activeInstructionId')]).toEqual(['summarize', letter])
 })
 
-test('of two devices that are new to an account, neither sends what nobody chose', async () => {
-  await elsewhere('delete from user_settings')
-  getDatabase().$client.exec("DELETE FROM sync_state WHERE key IN ('settings:agreed', 'backfill:v1')")
-  // The other one is first, between this one's look and its sending.
-  account.backend.fault = ({ method, path }) =>
-    method === 'POST' && path.endsWith('/user_settings') ? { status: 503 } : undefined
-  await account.engine.runFullSync()
-  account.backend.fault = undefined
-  await elsewhere(`insert into user_settings (user_id, theme_mode) values ('${account.userId}', 'dark')`)
-  account.clockOffset = DAY
-  await account.engine.runFullSync()
-  expect(configGet('theme')).toBe('dark')
-})
-
 test('a setting that is changed here reverts none that another device changed', async () => {
   configSet('theme', 'light')
   enqueueChange('user_settings', 'self', 'upsert')
   await account.engine.runFullSync()
   await elsewhere("update user_settings set theme_mode = 'dark', revision = revision + 1")
   configSet('language', 'en')
-  enqueueChange('user_settings', 'self', 'upsert')
+  enqueueChange('user_settings', 'self', 'upsert', ['language'])
   await account.engine.flush()
   expect(await elsewhere('select locale, theme_mode from user_settings')).toEqual([
     { locale: 'en', theme_mode: 'dark' },

@@ -4,14 +4,14 @@ import { getCustomInstructionService } from '../instructions/custom-instruction-
 import { configGet, configSet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { ownInstructions } from './adapters/custom-instructions-adapter.ts'
-import { type AgreedSettings, agreeOn, isAgreedOn, keysChosenHere } from './agreed-settings.ts'
-import { pendingOp, pendingOps } from './outbox.ts'
+import { pendingOp, pendingOps, whatWaits } from './outbox.ts'
 import type { RemoteRow } from './remote-port.ts'
 import {
   type LocalSettings,
   planActiveInstructionStep,
   remoteToLocalPatch,
   resolveActiveInstructionPush,
+  SYNCED_CONFIG_KEYS,
   toRemoteSettings,
 } from './settings-policy.ts'
 import { assertCurrent, passAbort, SyncRemoteError, toSyncRemoteError } from './sync-errors.ts'
@@ -53,16 +53,12 @@ export function areSettingsWaiting(): boolean {
 export async function pushSettings(context: SyncContext): Promise<SyncRemoteError | null> {
   try {
     const local = readLocalSettings()
-    const chosen = keysChosenHere(local)
+    const chosen = SYNCED_CONFIG_KEYS.filter(whatWaits('user_settings', SETTINGS_ROW_ID))
     const remoteActive = await saveColumns(context, local, chosen)
     assertCurrent(context)
-    const agreed: AgreedSettings = Object.fromEntries(chosen.map((key) => [key, local[key]]))
-    if (!chosen.includes('activeInstructionId')) rememberDeferred('')
-    else if (!(await pushActiveInstruction(context, local.activeInstructionId, remoteActive))) {
-      agreed.activeInstructionId = remoteActive ?? ''
+    if (chosen.includes('activeInstructionId')) {
+      await pushActiveInstruction(context, local.activeInstructionId, remoteActive)
     }
-    assertCurrent(context)
-    agreeOn(agreed)
     return null
   } catch (thrown) {
     passAbort(thrown)
@@ -99,18 +95,13 @@ async function saveColumns(
   throw new SyncRemoteError('user_settings changed repeatedly on another device', '40001', true)
 }
 
-/** Answers false for a choice that has to wait. */
-async function pushActiveInstruction(
-  context: SyncContext,
-  local: string,
-  remoteActive: string | null,
-): Promise<boolean> {
+async function pushActiveInstruction(context: SyncContext, local: string, remoteActive: string | null): Promise<void> {
   const wanted = resolveActiveInstructionPush(local, remoteActive, userInstructionIds())
   const step = planActiveInstructionStep(wanted, unsyncedInstructionIds())
   if (step.kind === 'defer') {
     rememberDeferred(step.instructionId)
     log.info('Active instruction push deferred: instruction is not on the server yet')
-    return false
+    return
   }
   if (step.kind === 'rpc') {
     try {
@@ -124,7 +115,6 @@ async function pushActiveInstruction(
   }
   assertCurrent(context)
   rememberDeferred('')
-  return true
 }
 
 function userInstructionIds(): Set<string> {
@@ -150,23 +140,8 @@ export function applyRemoteSettings(row: RemoteRow): boolean {
   const local = readLocalSettings()
   const patch = remoteToLocalPatch(row, local, userInstructionIds())
   // Chosen here, and the server is still to hear of it.
-  const isDeferred = settingsNeedResyncAfterInstructionPush([local.activeInstructionId])
-  if (isDeferred) delete patch.activeInstructionId
-  const hasChanged = takeOver(patch)
-  const { activeInstructionId, ...others } = readLocalSettings()
-  agreeOn(isDeferred ? others : { ...others, activeInstructionId })
-  return hasChanged
-}
-
-/** Before the first choice in an account's new database: whatever is set here was chosen for nobody. */
-export function beginSettings(): void {
-  if (!isAgreedOn() && !areSettingsWaiting()) agreeOn(readLocalSettings())
-}
-
-/** Also the value that it has here already: it may have another one elsewhere, which hasn't arrived yet. */
-export function noteChosenSetting(key: keyof LocalSettings): void {
-  beginSettings()
-  if (isAgreedOn()) agreeOn({ [key]: null })
+  if (settingsNeedResyncAfterInstructionPush([local.activeInstructionId])) delete patch.activeInstructionId
+  return takeOver(patch)
 }
 
 /** What another device deleted can't stay chosen for dictation. */

@@ -3,7 +3,7 @@ import { mkdirSync, truncateSync, writeFileSync } from 'node:fs'
 import { eq } from 'drizzle-orm'
 import { expect, test, vi } from 'vitest'
 import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
-import { closeCurrent, getDatabase, openForUser } from '../data/database.ts'
+import { getDatabase, openForUser } from '../data/database.ts'
 import { getSyncState } from '../data/sync-state.ts'
 import { dictionary, history, meetingMemos, meetingSessions, ragChunks, ragDocuments } from '../data/tables.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
@@ -121,7 +121,7 @@ test('lines that a bad connection held up don’t take the place of what another
     .insert(meetingSessions)
     .values({ id, status: 'completed', rawTranscript, ...times })
     .run()
-  enqueueChange('meetings', id, 'upsert')
+  enqueueChange('meetings', id, 'upsert', [])
   account.backend.fault = ({ path }) => (path.endsWith('/transcripts') ? { status: 503 } : undefined)
   await account.engine.flush()
   account.backend.fault = undefined
@@ -184,7 +184,7 @@ test('what is newer here than on the server at the first sync survives a first s
   const id = addEntry('old')
   await account.engine.runFullSync()
   // As in a database that was never compared with the server's.
-  getDatabase().$client.exec("DELETE FROM sync_agreements; DELETE FROM sync_state WHERE key = 'backfill:v1'")
+  getDatabase().$client.exec("DELETE FROM sync_state WHERE key = 'backfill:v1'")
   getHistoryService().update({ id, originalText: 'new' })
   account.backend.fault = ({ method, path }) =>
     method !== 'GET' && path.endsWith('/history') ? { cut: 'before' } : undefined
@@ -198,26 +198,15 @@ test('what is newer here than on the server at the first sync survives a first s
   ])
 })
 
-test('a column that this device has never read is not sent over, and read of all rows', async () => {
-  const [edited, untouched] = [addEntry('edited'), addEntry('untouched')]
+test('a change that waits from a version that named no fields goes with all of them', async () => {
+  const id = addEntry('old')
   await account.engine.runFullSync()
-  await elsewhere('update history set is_favorite = true')
-  await account.engine.pull()
-  // As a version left it that knew fewer columns.
-  getDatabase().$client.exec(`UPDATE history SET is_favorite = 0;
-    UPDATE sync_agreements SET marks = substr(marks, 1, length(marks) - 12) WHERE entity = 'history';
-    UPDATE sync_state SET value = replace(value, ',"is_favorite","created_at"', '') WHERE key = 'columns:history'`)
-  closeCurrent()
-  openForUser(account.userId)
-  await elsewhere("update history set original_text = 'corrected' where original_text = 'edited'")
-  getHistoryService().update({ id: edited, title: 'named since' })
+  getDatabase().$client.exec(`UPDATE history SET original_text = 'new', title = 'named';
+    INSERT INTO sync_outbox (entity, row_id, op, queued_at) VALUES ('history', '${id}', 'upsert', 1)`)
   await account.engine.flush()
-  expect(await elsewhere('select original_text, title, is_favorite from history order by 1')).toEqual([
-    { original_text: 'corrected', title: 'named since', is_favorite: true },
-    { original_text: 'untouched', title: null, is_favorite: true },
+  expect(await elsewhere('select original_text, title from history')).toEqual([
+    { original_text: 'new', title: 'named' },
   ])
-  await account.engine.pull()
-  expect(readRows(history, [edited, untouched]).map(({ isFavorite }) => isFavorite)).toEqual([true, true])
 })
 
 /** What the server has for itself or for other programs. */
@@ -244,7 +233,7 @@ test('a memo waits for its meeting on both ways, and holds no other up', async (
   const memo = (sessionId: string, content: string) => {
     const id = randomUUID()
     getDatabase().insert(meetingMemos).values({ id, sessionId, content, timestampMs: 0, createdAt: 1 }).run()
-    enqueueChange('meeting_memos', id, 'upsert')
+    enqueueChange('meeting_memos', id, 'upsert', [])
   }
   const meeting = randomUUID()
   const times = { startedAt: 1, createdAt: 1, updatedAt: 1 }
@@ -252,7 +241,7 @@ test('a memo waits for its meeting on both ways, and holds no other up', async (
     .insert(meetingSessions)
     .values({ id: meeting, status: 'completed', rawTranscript: '[00:01] one\n[00:04] [Ann] two', ...times })
     .run()
-  enqueueChange('meetings', meeting, 'upsert')
+  enqueueChange('meetings', meeting, 'upsert', [])
   memo(meeting, 'good')
   memo(randomUUID(), 'orphan')
   const { errors } = await account.engine.flush()
@@ -284,7 +273,7 @@ test('a meeting that is being recorded here outlives its deletion elsewhere', as
     .values({ id, status: 'recording', startedAt: 1, createdAt: 1, updatedAt: 1 })
     .run()
   syncStateRecordingLedger.mark(id)
-  enqueueChange('meetings', id, 'upsert')
+  enqueueChange('meetings', id, 'upsert', [])
   await account.engine.flush()
   await elsewhere('delete from meetings')
   await account.engine.pull()

@@ -35,13 +35,7 @@ export function createSupabaseSyncRemote(client: SupabaseClient): SyncRemote {
     },
     async insertMissing(table, rows) {
       const options = { onConflict: 'id', ignoreDuplicates: true }
-      const added = await answerOf(
-        client
-          .from(table)
-          .upsert([...rows], options)
-          .select('id,updated_at'),
-      )
-      return rowsOf(added)
+      await answerOf(client.from(table).upsert([...rows], options))
     },
     async updateMatching(table, userId, match, patch) {
       let query = client.from(table).update(patch).eq('user_id', userId)

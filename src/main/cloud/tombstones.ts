@@ -6,7 +6,6 @@ import { emptyWriteAheadLog } from '../data/database.ts'
 import { getSyncState, setSyncState } from '../data/sync-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { adapterFor, TABLE_ADAPTERS } from './adapters/table-adapters.ts'
-import { doubtExistence, forgetAgreement } from './agreements.ts'
 import { MIN_SERIAL, MIN_UUID, parseCursor, readPages, remoteTimeAfter } from './cursor.ts'
 import { isReconciled } from './first-reconcile.ts'
 import { dropEntry, pendingOp, pendingOps } from './outbox.ts'
@@ -79,13 +78,12 @@ async function applyTombstones(
       // Its recording went with the deletion, and only who has the file can bring it back. Each reading begins with
       // the last deletions of the one before.
       if (deletedAt && (!readUntil || remoteTimeAfter(deletedAt, readUntil.ts))) {
-        sendRecordingAgain(entity, id, run.now())
+        sendRecordingAgain(entity, id)
       }
       continue
     }
     if (adapter.isInProgress?.(id)) {
       // Or its end would have no row to be saved in.
-      doubtExistence(entity, id)
       await adapter.push(run.context, [id])
       run.checkpoint()
       continue
@@ -102,7 +100,6 @@ async function applyTombstones(
 function removeLocally(run: SyncRun, { entity, deleteLocal }: TableAdapter, id: string, reason: string): void {
   try {
     if (!deleteLocal(id)) return
-    forgetAgreement(entity, id)
     run.result.deleted++
     markChanged(run, entity)
   } catch (thrown) {

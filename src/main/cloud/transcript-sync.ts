@@ -8,11 +8,14 @@ const SEGMENT_BATCH = 500
 
 type Texts = Pick<typeof meetingSessions.$inferSelect, 'id' | 'rawTranscript' | 'editedTranscript'>
 
-/** After a change of one of a meeting's texts: the other, or this one again, may have been changed elsewhere meanwhile. */
-export async function mirrorChangedTranscript(context: SyncContext, meeting: Texts): Promise<void> {
+/**
+ * Mirrors a meeting's transcript line by line for devices that show it. Another device may have changed one of the
+ * meeting's texts meanwhile.
+ */
+export async function mirrorTranscript(context: SyncContext, meeting: Texts): Promise<void> {
   const { id } = meeting
   for (let mirrored = meeting; ; ) {
-    await mirrorTranscript(context, mirrored)
+    await mirrorLines(context, mirrored)
     const onlyIt = [{ column: 'id', op: 'eq', value: id }] as const
     const columns = 'raw_transcript,edited_transcript'
     const [row] = await context.remote.selectWhere('meetings', context.userId, onlyIt, columns)
@@ -24,11 +27,8 @@ export async function mirrorChangedTranscript(context: SyncContext, meeting: Tex
   }
 }
 
-/**
- * Mirrors a meeting's transcript line by line for devices that show it. What is left over of a longer one goes
- * last, so that nobody sees the transcript empty in between.
- */
-export async function mirrorTranscript({ remote }: SyncContext, meeting: Texts): Promise<void> {
+/** What is left over of a longer transcript goes last, so that nobody sees it empty in between. */
+async function mirrorLines({ remote }: SyncContext, meeting: Texts): Promise<void> {
   const rows = meetingSegmentsToRemote(meeting)
   if (rows.length === 0) return
   for (let start = 0; start < rows.length; start += SEGMENT_BATCH) {

@@ -159,7 +159,7 @@ async function copyTable(
       const row = read.get(id)
       if (!row || insert.run(row).changes === 0) continue
       count++
-      if (hasAll) for (const change of changes(row)) syncQueue.pushOne(...change)
+      if (hasAll) for (const change of changes(row)) syncQueue.pushOne(...change, [])
     }
     return { count, done: false }
   })

@@ -30,8 +30,8 @@ const CONNECTION_SETTINGS = [
 ]
 
 /** What earlier versions noted for their sync. */
-const LEFT_OVER = `DELETE FROM sync_state
-  WHERE key IN ('has lines', 'settings:waiting') OR key >= 'lines:' AND key < 'lines;'`
+const LEFT_OVER = `DROP TABLE IF EXISTS sync_agreements;
+  DELETE FROM sync_state WHERE key >= 'lines:' AND key < 'lines;'`
 
 /**
  * Brings a database up to date at every open. It only ever adds: nothing of the user's is dropped, renamed or
@@ -44,8 +44,8 @@ export function applySchema(connection: Connection): void {
   applyScript(connection, MEETING_TABLES)
   applyScript(connection, MEETING_DOCUMENT_TABLE)
   applyScript(connection, TYPING_TABLES)
-  migrate(connection)
   applyScript(connection, SYNC_TABLES)
+  migrate(connection)
   attempt('sync_state cleanup failed', () => connection.exec(LEFT_OVER))
   applySearchIndexSchema(connection)
 }
@@ -73,6 +73,7 @@ function migrate(connection: Connection): void {
   addColumnIfMissing(connection, 'meeting_memos', 'updated_at', 'INTEGER')
   addColumnIfMissing(connection, 'meeting_memos', 'revision', 'INTEGER NOT NULL DEFAULT 1')
   addColumnIfMissing(connection, 'rag_chunks', 'embedding_blob', 'BLOB')
+  addColumnIfMissing(connection, 'sync_outbox', 'fields', "TEXT NOT NULL DEFAULT '*'")
 }
 
 /** A column that can't be added is tried again at the next open; the database opens without it. */

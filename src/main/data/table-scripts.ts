@@ -253,12 +253,4 @@ CREATE TABLE IF NOT EXISTS sync_state (
   value TEXT NOT NULL,
   updated_at INTEGER NOT NULL
 );
-
-CREATE TABLE IF NOT EXISTS sync_agreements (
-  entity TEXT NOT NULL,
-  row_id TEXT NOT NULL,
-  marks TEXT NOT NULL,
-  is_there INTEGER NOT NULL,
-  PRIMARY KEY (entity, row_id)
-) WITHOUT ROWID;
 `

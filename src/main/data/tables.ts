@@ -224,6 +224,8 @@ export const syncOutbox = sqliteTable(
     entity: text('entity').notNull(),
     rowId: text('row_id').notNull(),
     op: text('op', { enum: ['upsert', 'delete'] }).notNull(),
+    /** Names of those that were changed, or "*" for all. */
+    fields: text('fields').notNull().default('*'),
     version: integer('version').notNull().default(1),
     queuedAt: integer('queued_at').notNull(),
     attempts: integer('attempts').notNull().default(0),

@@ -17,7 +17,7 @@ import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { CollectionFactory } from '../data/account-scoped-list.ts'
 import { readLegacyList } from '../data/legacy-list.ts'
 import { PresetList } from '../data/preset-list.ts'
-import { syncQueue } from '../data/sync-queue.ts'
+import { changedFields, syncQueue } from '../data/sync-queue.ts'
 import { insertOrOffer } from '../insertion/insert-or-offer.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { configGet } from '../settings/config-service.ts'
@@ -100,7 +100,7 @@ export class DictationTemplateService extends EventEmitter<TemplateEvents> {
       updatedAt: now,
     }
     this.#templates.put(created)
-    syncQueue.pushOne(SYNC_ENTITY, created.id)
+    syncQueue.pushOne(SYNC_ENTITY, created.id, [])
     return created
   }
 
@@ -117,7 +117,7 @@ export class DictationTemplateService extends EventEmitter<TemplateEvents> {
       updatedAt: Date.now(),
     }
     this.#templates.put(updated)
-    if (!updated.isBuiltin) syncQueue.pushOne(SYNC_ENTITY, id)
+    if (!updated.isBuiltin) syncQueue.pushOne(SYNC_ENTITY, id, changedFields(template, updated))
     return updated
   }
 

@@ -140,7 +140,7 @@ function prepareInsert(): (row: DictionaryImportRow) => boolean {
       if (isUniqueConstraintViolation(thrown)) return false
       throw thrown
     }
-    syncQueue.pushOne('dictionary', id)
+    syncQueue.pushOne('dictionary', id, [])
     return true
   }
 }

@@ -74,7 +74,7 @@ function add(input: NewDictionaryEntry): DictionaryEntry {
         .all() as [DictionaryEntry],
   )
   log.info(`Dictionary entry added: ${entry.id}`)
-  announceChange(entry.id)
+  announceChange(entry.id, [])
   return entry
 }
 
@@ -179,7 +179,7 @@ function duplicate(words: string): VyraError {
   return new VyraError(ErrorCode.DictionaryDuplicate, `Duplicate word: ${words}`)
 }
 
-function announceChange(id: string): void {
+function announceChange(id: string, changed?: readonly string[]): void {
   invalidateTranscriptGlossary()
-  syncQueue.pushOne('dictionary', id)
+  syncQueue.pushOne('dictionary', id, changed)
 }

@@ -121,7 +121,7 @@ test('of a preset only the prompt changes, and it stays', () => {
     name: '전문 리라이트',
     prompt: 'new',
   })
-  expect(pushed.mock.calls).toEqual([['builtin_instructions', 'builtin-formal']])
+  expect(pushed).toHaveBeenCalledWith('builtin_instructions', 'builtin-formal', expect.arrayContaining(['prompt']))
   service.update('builtin-formal', { name: 'x' })
   expect(pushed).toHaveBeenCalledTimes(1)
   expect(service.delete('builtin-formal')).toBe(false)
@@ -138,8 +138,8 @@ test('reorders what is named and lets the rest follow', () => {
   expect(names(service)).toEqual(['B', 'A', ...PRESETS])
   expect(service.getAll().map(({ order }) => order)).toEqual([0, 2, 2, 3, 4, 5, 6, 7])
   expect(pushed.mock.calls).toEqual([
-    ['custom_instructions', 'B'],
-    ['custom_instructions', 'A'],
+    ['custom_instructions', 'B', ['order']],
+    ['custom_instructions', 'A', ['order']],
   ])
 })
 

@@ -8,7 +8,7 @@ import {
 } from '../../shared/instructions/instruction-policy.ts'
 import type { CollectionFactory } from '../data/account-scoped-list.ts'
 import { PresetList } from '../data/preset-list.ts'
-import { syncQueue } from '../data/sync-queue.ts'
+import { changedFields, syncQueue } from '../data/sync-queue.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 
@@ -55,7 +55,7 @@ export class CustomInstructionService {
       updatedAt: now,
     }
     this.#list?.put(created)
-    syncQueue.pushOne(OWN, created.id)
+    syncQueue.pushOne(OWN, created.id, [])
     log.info(`Custom instruction created: ${created.id}`)
     return created
   }
@@ -72,7 +72,7 @@ export class CustomInstructionService {
     }
     const updated = { ...instruction, ...changes, updatedAt: Date.now() }
     this.#list?.put(updated)
-    syncQueue.pushOne(instruction.isBuiltin ? BUILTIN : OWN, id)
+    syncQueue.pushOne(instruction.isBuiltin ? BUILTIN : OWN, id, changedFields(instruction, updated))
     return updated
   }
 
@@ -101,7 +101,7 @@ export class CustomInstructionService {
     }
     for (const instruction of this.#items) if (!taken.has(instruction.id)) take(instruction, taken.size)
     this.#list?.replace([...taken.values()])
-    for (const { id, isBuiltin } of changed) if (!isBuiltin) syncQueue.pushOne(OWN, id)
+    for (const { id, isBuiltin } of changed) if (!isBuiltin) syncQueue.pushOne(OWN, id, ['order'])
   }
 
   resetBuiltins(): void {

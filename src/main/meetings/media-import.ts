@@ -81,7 +81,7 @@ export async function importRecording(
     stopWatching()
     await rm(unfinishedPath, { force: true }).catch(() => {})
   }
-  syncQueue.pushOne('meetings', id)
+  syncQueue.pushOne('meetings', id, [])
   syncQueue.pushOne('meeting_audio', id)
   const detail = loadSessionDetail(id)
   if (!detail) throw new VyraError(ErrorCode.MeetingSessionNotFound, '가져온 회의를 다시 읽지 못했습니다')

@@ -29,7 +29,7 @@ export function updateMemo(id: string, content: string): MeetingMemo | null {
     .returning()
     .all()
   if (!memo) return null
-  syncQueue.pushOne('meeting_memos', id)
+  syncQueue.pushOne('meeting_memos', id, ['content'])
   const { revision: _, updatedAt: __, ...shown } = memo
   return shown
 }

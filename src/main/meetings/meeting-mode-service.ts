@@ -158,7 +158,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     this.#watch.start(session, captions)
     log.info(`회의 녹음 시작: sessionId=${session.id}`)
     this.#sendState()
-    syncQueue.pushOne('meetings', session.id)
+    syncQueue.pushOne('meetings', session.id, [])
     return { sessionId: session.id, startedAt: session.startedAt }
   }
 
@@ -180,7 +180,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     const time = formatTranscriptTimestamp(memo.timestampMs)
     if (isLive) log.debug(`메모 추가: [${time}] ${content.length}자`)
     else log.debug(`사후 회의 메모 추가: sessionId=${memo.sessionId}, [${time}] ${content.length}자`)
-    syncQueue.pushOne('meeting_memos', memo.id)
+    syncQueue.pushOne('meeting_memos', memo.id, [])
     return memo
   }
 

@@ -9,7 +9,7 @@ import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLogger } from '../system/logger.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { isWaitingToBeStored, syncStateRecordingLedger } from './recording/local-recording-ledger.ts'
-import { meetingTranscripts, type TranscriptRevision, transcriptBase } from './transcript-store.ts'
+import { meetingTranscripts, type TranscriptRevision } from './transcript-store.ts'
 
 export type MeetingRow = typeof meetingSessions.$inferSelect
 
@@ -104,8 +104,8 @@ export function updateTitle(id: string, title: string): void {
       database.update(meetingDocuments).set(change).where(eq(meetingDocuments.id, documentId)).run()
     }
   })
-  syncQueue.pushOne('meetings', id)
-  for (const document of renamed) syncQueue.pushOne('meeting_documents', document.id)
+  syncQueue.pushOne('meetings', id, ['title'])
+  for (const document of renamed) syncQueue.pushOne('meeting_documents', document.id, ['title'])
   if (renamed.length > 0) announceChange(id)
 }
 
@@ -159,7 +159,7 @@ export function updateDocument(id: string, content: string): void {
     .set({ content, updatedAt: Date.now() })
     .where(eq(meetingDocuments.id, id))
     .run()
-  syncQueue.pushOne('meeting_documents', id)
+  syncQueue.pushOne('meeting_documents', id, ['content'])
   log.info(`문서 수정: docId=${id}`)
 }
 

@@ -151,7 +151,7 @@ function store(meetingId: string, done: Stretch, lines: readonly TranscriptLine[
         ...(editedTranscript && { editedTranscript: insertTranscriptLines(editedTranscript, lines) }),
       }),
     })
-    syncQueue.pushOne('meetings', meetingId)
+    syncQueue.pushOne('meetings', meetingId, ['rawTranscript', 'editedTranscript'])
   })
   safeSendToRenderer('app:dataChanged', { type: 'meeting-changed', sessionId: meetingId })
 }

@@ -69,5 +69,5 @@ export const meetingTranscripts = createTranscriptStore({
       .set({ editedTranscript, updatedAt })
       .where(eq(meetingSessions.id, id))
       .run(),
-  onWritten: (id) => syncQueue.pushOne('meetings', id),
+  onWritten: (id) => syncQueue.pushOne('meetings', id, ['editedTranscript']),
 })

@@ -25,7 +25,7 @@ test('an entry is kept although its totals can’t be', () => {
   const entry = add('hello', { audioLocalPath: '/a.wav', wordCount: 1 })
   expect(service.getById(entry.id)).toMatchObject({ originalText: 'hello', mode: 'dictation', isFavorite: false })
   expect(pushed.mock.calls).toEqual([
-    ['history', entry.id],
+    ['history', entry.id, []],
     ['history_audio', entry.id],
   ])
 })

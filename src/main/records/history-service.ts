@@ -11,7 +11,7 @@ import type {
 } from '../../shared/records/types.ts'
 import { countLexicalWords } from '../../shared/typing/text/lexical-words.ts'
 import { getDatabase } from '../data/database.ts'
-import { syncQueue } from '../data/sync-queue.ts'
+import { changedFields, syncQueue } from '../data/sync-queue.ts'
 import { history, stats } from '../data/tables.ts'
 import { getForegroundWindowInfo } from '../system/foreground-window.ts'
 import { getLogger } from '../system/logger.ts'
@@ -72,7 +72,7 @@ function create(input: NewHistoryEntry): HistoryEntry {
     log.warn(`History totals not updated: ${causeOf(thrown)}`)
   }
   log.info(`History entry created: ${entry.id}`)
-  syncQueue.pushOne('history', entry.id)
+  syncQueue.pushOne('history', entry.id, [])
   if (entry.audioLocalPath) syncQueue.pushOne('history_audio', entry.id)
   learn(entry)
   // Spoken words are on their way into a window just now, and come first.
@@ -130,7 +130,8 @@ function list(params: HistoryQueryParams): HistoryListPage {
 }
 
 function setFavorite(id: string, isFavorite: boolean): HistoryEntry | undefined {
-  return change(id, { isFavorite })
+  const stored = getById(id)
+  return stored && change(stored, { isFavorite })
 }
 
 function update(patch: HistoryUpdate): HistoryEntry | undefined {
@@ -139,7 +140,7 @@ function update(patch: HistoryUpdate): HistoryEntry | undefined {
   const polishedText = 'polishedText' in patch ? (patch.polishedText ?? null) : stored.polishedText
   const originalText = patch.originalText ?? stored.originalText
   const hasNewText = 'polishedText' in patch || patch.originalText !== undefined
-  return change(stored.id, {
+  return change(stored, {
     title: 'title' in patch ? patch.title?.trim() || null : stored.title,
     polishedText,
     originalText,
@@ -147,14 +148,15 @@ function update(patch: HistoryUpdate): HistoryEntry | undefined {
   })
 }
 
-function change(id: string, values: Partial<typeof history.$inferInsert>): HistoryEntry | undefined {
+function change(stored: HistoryEntry, values: Partial<HistoryEntry>): HistoryEntry | undefined {
+  const { id } = stored
   const [changed] = getDatabase()
     .update(history)
     .set({ ...values, updatedAt: Date.now() })
     .where(eq(history.id, id))
     .returning()
     .all()
-  if (changed) syncQueue.pushOne('history', id)
+  if (changed) syncQueue.pushOne('history', id, changedFields(stored, changed))
   return changed
 }
 

@@ -64,7 +64,7 @@ function storeTitle(id: string, title: string): boolean {
   const untitled = and(eq(history.id, id), isNull(history.title))
   if (database.update(history).set({ title, updatedAt: Date.now() }).where(untitled).run().changes > 0) {
     log.info(`Auto title generated: ${id} (${title.length} characters)`)
-    syncQueue.pushOne('history', id)
+    syncQueue.pushOne('history', id, ['title'])
     return true
   }
   if (!database.select({ id: history.id }).from(history).where(eq(history.id, id)).get()) {

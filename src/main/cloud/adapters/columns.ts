@@ -4,10 +4,7 @@ import { int, iso, ms, num, oneOf, str } from './values.ts'
 /** What one field of the rows on this device is on the server. */
 export interface Column<Value> {
   readonly name: string
-  /**
-   * Nothing where the whole row is of no use with this value. What it makes of no value at all is also what a column
-   * holds that was added here and has not been read yet.
-   */
+  /** Nothing where the whole row is of no use with this value. */
   receive(value: unknown, updatedAt: number): Value | undefined
   send(value: Value): unknown
   /** "once", when the row is made, or "never", because the server alone counts it. */
@@ -17,10 +14,7 @@ export interface Column<Value> {
 /** Of a field that no other device gets. */
 export const STAYS_HERE = 'stays here'
 
-/**
- * One entry for each field: reading, sending and comparing go by it. The id and the time of the last change need none.
- * A column that joins this list is read of all rows once, and never sent where it was not changed here.
- */
+/** One entry for each field: reading, sending and comparing go by it. The id and the time of the last change need none. */
 export type Columns<Row> = {
   readonly [Field in Exclude<keyof Row, 'id' | 'updatedAt'>]-?: Column<Row[Field]> | typeof STAYS_HERE
 }

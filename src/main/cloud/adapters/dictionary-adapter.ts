@@ -3,12 +3,11 @@ import { DICTIONARY_CATEGORIES } from '../../../shared/dictionary/types.ts'
 import { getDatabase } from '../../data/database.ts'
 import { dictionary } from '../../data/tables.ts'
 import { invalidateTranscriptGlossary } from '../../dictionary/transcript-glossary-service.ts'
-import { putInDoubt } from '../agreements.ts'
 import { deferRow } from '../deferred-rows.ts'
-import { dropEntry, pendingOp } from '../outbox.ts'
+import { dropEntry, enqueueChange, pendingOp } from '../outbox.ts'
 import type { RemoteRow } from '../remote-port.ts'
 import { assertCurrent, type SyncRemoteError } from '../sync-errors.ts'
-import type { SyncContext, TableAdapter } from '../sync-types.ts'
+import type { PushOutcome, SyncContext, TableAdapter } from '../sync-types.ts'
 import { beginning, choice, count, moment, requiredText, text } from './columns.ts'
 import { deleteRow, hasRow, listVersions, putRow, readRows } from './local-rows.ts'
 import { receiveRow } from './receive-row.ts'
@@ -56,11 +55,20 @@ export const dictionaryAdapter: TableAdapter = {
   },
 }
 
-function sendTerms(context: SyncContext, ids: readonly string[]) {
-  return sendRows(context, rows, ids, {
-    onRefusal: async (id, error, sendAgain) =>
-      error.code === ALREADY_THERE ? adoptRemoteTerm(context, id, error, sendAgain) : error,
-  })
+async function sendTerms(context: SyncContext, ids: readonly string[]): Promise<PushOutcome[]> {
+  const outcomes = await sendRows(context, rows, ids)
+  // One after the other, because two terms may have taken each other's place.
+  for (const outcome of outcomes) {
+    const { id } = outcome
+    if (outcome.error?.code === ALREADY_THERE) outcome.error = await sendTerm(context, id)
+    if (outcome.error?.code === ALREADY_THERE) outcome.error = await adoptRemoteTerm(context, id, outcome.error)
+  }
+  return outcomes
+}
+
+async function sendTerm(context: SyncContext, id: string): Promise<SyncRemoteError | null> {
+  const [outcome] = await sendRows(context, rows, [id])
+  return outcome?.error ?? null
 }
 
 function makeRoomFor({ id, word = '', category = 'user' }: Partial<Term> & { id: string }): void {
@@ -87,7 +95,6 @@ async function adoptRemoteTerm(
   context: SyncContext,
   localId: string,
   refusal: SyncRemoteError,
-  sendAgain: () => Promise<SyncRemoteError | null>,
 ): Promise<SyncRemoteError | null> {
   const { remote, userId } = context
   const [local] = readRows(dictionary, [localId])
@@ -112,14 +119,13 @@ async function adoptRemoteTerm(
   const waiting = pendingOp('dictionary', twinId)
   const [here] = readRows(dictionary, [twinId])
   if (waiting === 'delete' || (waiting && here && here.word.toLowerCase() !== word.toLowerCase())) {
-    putInDoubt('dictionary', twinId, ['word'])
     const failure = await outcomeOf(() =>
       waiting === 'delete'
         ? remote.deleteByIds('dictionary', userId, [twinId])
         : remote.updateMatching('dictionary', userId, { id: twinId }, { word: `${word} ${twinId}` }),
     )
     assertCurrent(context)
-    return failure ?? sendAgain()
+    return failure ?? sendTerm(context, localId)
   }
 
   const [current] = readRows(dictionary, [localId])
@@ -137,8 +143,8 @@ async function adoptRemoteTerm(
   if (Object.keys(kept).length > 0) {
     const changed = { ...kept, updatedAt: Date.now() }
     getDatabase().update(dictionary).set(changed).where(eq(dictionary.id, twinId)).run()
-    // What is lost on the way goes up with the term's next change.
-    await sendTerms(context, [twinId])
+    enqueueChange('dictionary', twinId, 'upsert', Object.keys(kept))
+    await sendTerm(context, twinId)
   }
   return null
 }

@@ -3,7 +3,7 @@ import { removeMeeting } from '../../meetings/meeting-removal.ts'
 import { syncStateRecordingLedger } from '../../meetings/recording/local-recording-ledger.ts'
 import { purgeRemoteAudio } from '../audio-sync.ts'
 import type { TableAdapter } from '../sync-types.ts'
-import { mirrorChangedTranscript, mirrorTranscript } from '../transcript-sync.ts'
+import { mirrorTranscript } from '../transcript-sync.ts'
 import { beginning, choice, integer, json, moment, STAYS_HERE, text } from './columns.ts'
 import { hasRow, listVersions, putRow, readRows } from './local-rows.ts'
 import { receiveRow } from './receive-row.ts'
@@ -41,9 +41,8 @@ export const meetingsAdapter: TableAdapter = {
   isInProgress: (id) => syncStateRecordingLedger.isLocal(id),
   push: (context, ids) =>
     sendRows(context, rows, ids, {
-      async follow(meeting, sent) {
-        if (sent === 'all') await mirrorTranscript(context, meeting)
-        else if (sent.some((name) => name.endsWith('_transcript'))) await mirrorChangedTranscript(context, meeting)
+      async follow(meeting, columns) {
+        if (columns.some((name) => name.endsWith('_transcript'))) await mirrorTranscript(context, meeting)
       },
     }),
   async pushDeletes(context, ids) {

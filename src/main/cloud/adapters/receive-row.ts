@@ -1,10 +1,8 @@
 import { isDeepStrictEqual } from 'node:util'
-import { getDatabase } from '../../data/database.ts'
-import { agree, isInDoubt, markOf, readAgreements } from '../agreements.ts'
-import { pendingOp } from '../outbox.ts'
+import { pendingOp, whatWaits } from '../outbox.ts'
 import type { RemoteRow } from '../remote-port.ts'
 import type { ApplyAnswer } from '../sync-types.ts'
-import { changedFields, type LocalRow, meetFields, type SyncedRows } from './synced-rows.ts'
+import type { LocalRow, SyncedRows } from './synced-rows.ts'
 import { isUuid, ms } from './values.ts'
 
 interface ReceivingOptions<Row extends LocalRow> {
@@ -22,51 +20,37 @@ interface ReceivingOptions<Row extends LocalRow> {
  * read again.
  */
 export function receiveRow<Row extends LocalRow>(
-  rows: SyncedRows<Row>,
+  { entity, fields, read }: SyncedRows<Row>,
   remote: RemoteRow,
   { put, refuse, keeps }: ReceivingOptions<Row>,
 ): ApplyAnswer {
-  meetFields(rows)
-  const { entity, fields } = rows
   const { id } = remote
   if (!isUuid(id)) return false
-  const [stored] = rows.read([id])
+  const [stored] = read([id])
   const updatedAt = ms(remote.updated_at, Date.now())
   const received: Record<string, unknown> = {}
-  const agreement = readAgreements(entity, [id]).get(id) ?? { isThere: false, marks: new Map<string, string>() }
-  const isWaiting = stored !== undefined && pendingOp(entity, id) === 'upsert'
-  const marks = new Map(agreement.marks)
   for (const [field, { name, receive }] of fields) {
     // A server that lags behind says nothing of it.
     if (stored && !(name in remote)) continue
     const value = receive(remote[name], updatedAt)
     if (value === undefined) return false
     received[field] = value
-    // What went with a lost answer goes again, for what should have followed it.
-    if (!(isWaiting && isInDoubt(agreement, name))) marks.set(name, markOf(value))
   }
   const refusal = refuse?.(received as Partial<Row>, stored)
   if (refusal !== undefined) return refusal
 
-  const current = stored as Record<string, unknown> | undefined
-  const changedHere = isWaiting ? changedFields(rows, stored, agreement) : []
-  const kept = new Set<unknown>(changedHere.map(([field]) => field))
-  for (const field of (stored && keeps?.(stored)) ?? []) kept.add(field)
-  for (const [field, { sent }] of fields) if (sent === 'once') kept.add(field)
-  const changes = Object.entries(received).filter(
-    ([field, value]) => !current || !(kept.has(field) || isDeepStrictEqual(value, current[field])),
-  )
-  const values = { id, ...Object.fromEntries(changes), ...(changedHere.length === 0 && { updatedAt }) }
-  const isThere = agreement.isThere || !isWaiting
-  const isAgreed =
-    agreement.isThere === isThere && [...marks].every(([name, mark]) => agreement.marks.get(name) === mark)
-  const store = () => put(values as unknown as Partial<Row> & LocalRow, stored, changes.length > 0)
-  if (isAgreed) store()
-  else {
-    getDatabase().transaction(() => {
-      store()
-      agree(entity, id, { isThere, marks })
-    })
+  const isWaiting = whatWaits(entity, id)
+  const kept: readonly unknown[] = (stored && keeps?.(stored)) ?? []
+  const changes = fields.filter(([field, { sent }]) => {
+    if (!stored) return true
+    if (!(field in received) || sent === 'once' || isWaiting(field) || kept.includes(field)) return false
+    return !isDeepStrictEqual(received[field], stored[field as keyof Row])
+  })
+  const values = {
+    id,
+    ...Object.fromEntries(changes.map(([field]) => [field, received[field]])),
+    ...(!pendingOp(entity, id) && { updatedAt }),
   }
+  put(values as unknown as Partial<Row> & LocalRow, stored, changes.length > 0)
   return changes.length > 0
 }

@@ -1,10 +1,9 @@
 import type { SyncEntity } from '../../../shared/cloud/cloud-account.ts'
-import { getDatabase } from '../../data/database.ts'
-import { type Agreement, agree, doubtExistence, marksInDoubt, readAgreements } from '../agreements.ts'
+import { whatWaits } from '../outbox.ts'
 import type { RemoteRow } from '../remote-port.ts'
-import { assertCurrent, passAbort, SyncRemoteError, toSyncRemoteError } from '../sync-errors.ts'
+import { assertCurrent, passAbort, type SyncRemoteError, toSyncRemoteError } from '../sync-errors.ts'
 import type { PushOutcome, SyncContext } from '../sync-types.ts'
-import { changedFields, type LocalRow, marksOf, meetFields, type SyncedRows, toRemote } from './synced-rows.ts'
+import { type LocalRow, type SyncedRows, toRemote } from './synced-rows.ts'
 import { isUuid } from './values.ts'
 
 /** Each changed row is a request of its own. */
@@ -18,170 +17,95 @@ interface SendingOptions<Row> {
   /** What goes with each row, also with one that is otherwise unchanged. */
   also?(row: Row): RemoteRow
   /** What else has to be there before the row counts as sent. */
-  follow?(row: Row, sent: 'all' | readonly string[]): Promise<unknown>
-  /** Answers what to report for a row that the server refuses, null when that is settled. */
-  onRefusal?(id: string, error: SyncRemoteError, sendAgain: () => Promise<Outcome>): Promise<Outcome>
+  follow?(row: Row, columns: readonly string[]): Promise<unknown>
 }
 
-/** Sends new rows as a whole, and of those that the server has only what was changed here. */
+interface Sending<Row extends LocalRow> extends SendingOptions<Row> {
+  context: SyncContext
+  rows: SyncedRows<Row>
+}
+
+/** Sends what was changed here of each row, and rows that the server lacks as a whole. */
 export async function sendRows<Row extends LocalRow>(
   context: SyncContext,
   rows: SyncedRows<Row>,
   ids: readonly string[],
   options: SendingOptions<Row> = {},
 ): Promise<PushOutcome[]> {
-  meetFields(rows)
-  const local = rows.read(ids)
-  const agreements = readAgreements(rows.entity, ids)
-  const [known, added] = [local.filter(isThere), local.filter((row) => !isThere(row))]
-  const outcomes = new Map<string, Outcome>(missing().map((id) => [id, null]))
-
-  if (added.length > 0) for (const [id, outcome] of await addRows(sending(added))) outcomes.set(id, outcome)
-  for (let start = 0; start < known.length && !isOffline(); start += CHANGES_AT_ONCE) {
-    const together = known.slice(start, start + CHANGES_AT_ONCE)
-    const answers = await Promise.all(together.map((row) => sendChanges(sending([row]))))
-    for (const [index, { id }] of together.entries()) outcomes.set(id, answers[index] ?? null)
-  }
-  // One after the other, because two rows may have taken each other's place.
-  for (const [id, outcome] of outcomes) {
-    if (outcome && !outcome.retryable) outcomes.set(id, await settleRefusal(id))
-  }
-  return [...outcomes].map(([id, error]) => ({ id, error }))
-
-  function isThere({ id }: Row): boolean {
-    return agreements.get(id)?.isThere ?? false
-  }
-  function missing(): string[] {
-    const found = new Set(local.map(({ id }) => id))
-    return ids.filter((id) => !found.has(id))
-  }
-  function isOffline(): boolean {
-    return [...outcomes.values()].some((outcome) => outcome?.code === 'network')
-  }
-  function sending(batch: readonly Row[]): Sending<Row> {
-    return { context, rows, batch, options }
-  }
-  async function settleRefusal(id: string): Promise<Outcome> {
-    const sendAgain = async () => {
-      const [row] = rows.read([id])
-      return row ? sendOne(sending([row])) : null
+  const sending: Sending<Row> = { context, rows, ...options }
+  const outcomes = new Map<string, Outcome>()
+  const isOffline = () => [...outcomes.values()].some((outcome) => outcome?.code === 'network')
+  const lacking: string[] = []
+  for (let start = 0; start < ids.length && !isOffline(); start += CHANGES_AT_ONCE) {
+    const together = ids.slice(start, start + CHANGES_AT_ONCE)
+    const answers = await Promise.all(together.map((id) => sendChanges(sending, id)))
+    for (const [index, id] of together.entries()) {
+      const answer = answers[index]
+      if (answer === undefined) lacking.push(id)
+      else outcomes.set(id, answer)
     }
-    const error = await sendAgain()
-    return error && !error.retryable && options.onRefusal ? options.onRefusal(id, error, sendAgain) : error
   }
+  if (!isOffline()) for (const [id, outcome] of await addRows(sending, lacking)) outcomes.set(id, outcome)
+  return [...outcomes].map(([id, error]) => ({ id, error }))
 }
 
-interface Sending<Row extends LocalRow> {
-  context: SyncContext
-  rows: SyncedRows<Row>
-  batch: readonly Row[]
-  options: SendingOptions<Row>
-}
-
-async function sendOne<Row extends LocalRow>(sending: Sending<Row>): Promise<Outcome> {
-  const { rows, batch } = sending
-  const id = batch[0]?.id ?? ''
-  if (readAgreements(rows.entity, [id]).get(id)?.isThere) return sendChanges(sending)
-  return (await addRows(sending)).get(id) ?? null
+/** Answers nothing where the server may lack the row. */
+async function sendChanges<Row extends LocalRow>(
+  { context, rows, also, follow }: Sending<Row>,
+  id: string,
+): Promise<Outcome | undefined> {
+  const [row] = rows.read([id])
+  // Gone here as well.
+  if (!row) return null
+  const isWaiting = whatWaits(rows.entity, id)
+  const changed = rows.fields.filter(([field, { sent }]) => !sent && isWaiting(field))
+  const patch = { ...toRemote(row, changed), ...also?.(row) }
+  const columns = Object.keys(patch)
+  if (columns.length === 0) return undefined
+  let isThere = false
+  const error = await outcomeOf(async () => {
+    isThere = (await context.remote.updateMatching(rows.entity, context.userId, { id }, patch)) > 0
+    if (isThere) await follow?.(row, columns)
+  })
+  assertCurrent(context)
+  return error ?? (isThere ? null : undefined)
 }
 
 /**
- * Rows that are there already came with an earlier try, whose answer was lost: another device may have changed them
- * since, so that they are not written over.
+ * Leaves rows alone that are there already: they came with an earlier try, whose answer was lost, and other devices
+ * may have changed them since.
  */
-async function addRows<Row extends LocalRow>(sending: Sending<Row>): Promise<Map<string, Outcome>> {
-  const { context, rows, batch, options } = sending
-  const { remote, userId } = context
-  const { entity } = rows
-  const attempts = noteAttempts(rows, batch)
-  const sent = rows.fields.filter(([, column]) => column.sent !== 'never')
-  let added: ReadonlySet<string> = new Set()
+async function addRows<Row extends LocalRow>(
+  sending: Sending<Row>,
+  ids: readonly string[],
+): Promise<Map<string, Outcome>> {
+  const { context, rows, also, follow } = sending
+  const fields = rows.fields.filter(([, { sent }]) => sent !== 'never')
+  const columns = fields.map(([, { name }]) => name)
+  const batch = rows.read(ids)
   const error = await outcomeOf(async () => {
-    const values = batch.map((row) => ({ id: row.id, user_id: userId, ...toRemote(row, sent), ...options.also?.(row) }))
-    added = new Set((await remote.insertMissing(entity, values)).map(({ id }) => String(id)))
+    const values = batch.map((row) => ({
+      ...toRemote(row, fields),
+      ...also?.(row),
+      id: row.id,
+      user_id: context.userId,
+    }))
+    if (values.length > 0) await context.remote.insertMissing(rows.entity, values)
   })
   assertCurrent(context)
-  const outcomes = new Map<string, Outcome>(batch.map(({ id }) => [id, error]))
+  const outcomes = new Map<string, Outcome>(ids.map((id) => [id, error]))
   if (error) {
     const concernsAll = batch.length === 1 || (error.retryable && error.code !== MISSING_PARENT)
-    if (concernsAll) return outcomes
-    for (const row of batch) outcomes.set(row.id, (await addRows({ ...sending, batch: [row] })).get(row.id) ?? null)
+    for (const { id } of concernsAll ? [] : batch) outcomes.set(id, (await addRows(sending, [id])).get(id) ?? null)
     return outcomes
   }
-  const settled: Row[] = []
-  const names = sent.map(([, { name }]) => name)
   let failure: Outcome = null
   for (const row of batch) {
-    // Of a row that was there already, another device may have changed what follows.
-    const following = added.has(row.id) ? 'all' : names
-    if (failure?.code !== 'network') failure = await outcomeOf(async () => options.follow?.(row, following))
+    if (failure?.code !== 'network') failure = await outcomeOf(async () => follow?.(row, columns))
     outcomes.set(row.id, failure)
-    if (!failure) settled.push(row)
   }
   assertCurrent(context)
-  getDatabase().transaction(() => {
-    for (const row of settled) {
-      const marks = added.has(row.id) ? marksOf(rows, row) : (attempts.get(row.id) ?? new Map())
-      agree(entity, row.id, { isThere: true, marks })
-    }
-  })
-  for (const row of settled) {
-    if (!added.has(row.id)) outcomes.set(row.id, await sendChanges({ ...sending, batch: [row] }, true))
-  }
   return outcomes
-}
-
-/** Before a sending that may arrive without an answer: what was sent differently before is in doubt. */
-function noteAttempts<Row extends LocalRow>(
-  rows: SyncedRows<Row>,
-  batch: readonly Row[],
-): Map<string, Agreement['marks']> {
-  const ids = batch.map(({ id }) => id)
-  const earlier = readAgreements(rows.entity, ids)
-  return getDatabase().transaction(() => {
-    const attempts = batch.map((row) => {
-      const agreement = earlier.get(row.id)
-      const changed = agreement ? changedFields(rows, row, agreement) : []
-      const marks = marksInDoubt(
-        marksOf(rows, row),
-        changed.map(([, { name }]) => name),
-      )
-      agree(rows.entity, row.id, { isThere: false, marks })
-      return [row.id, marks] as const
-    })
-    return new Map(attempts)
-  })
-}
-
-async function sendChanges<Row extends LocalRow>(sending: Sending<Row>, wasJustAdded = false): Promise<Outcome> {
-  const { context, rows, batch, options } = sending
-  const { entity } = rows
-  const id = batch[0]?.id ?? ''
-  const [row] = rows.read([id])
-  const agreement = row && readAgreements(entity, [id]).get(id)
-  if (!agreement) return null
-  const changed = changedFields(rows, row, agreement)
-  const patch = { ...toRemote(row, changed), ...options.also?.(row) }
-  if (Object.keys(patch).length === 0) return null
-  const names = changed.map(([, { name }]) => name)
-  agree(entity, id, { isThere: true, marks: marksInDoubt(agreement.marks, names) })
-  let isThere = true
-  const error = await outcomeOf(async () => {
-    isThere = (await context.remote.updateMatching(entity, context.userId, { id }, patch)) > 0
-    if (isThere) await options.follow?.(row, names)
-  })
-  assertCurrent(context)
-  if (error) return error
-  if (!isThere) {
-    // Neither to be added nor to be found: it is another account's.
-    if (wasJustAdded) return new SyncRemoteError(`${entity} ${id} can't be written`, '42501', false)
-    doubtExistence(entity, id)
-    return (await addRows(sending)).get(id) ?? null
-  }
-  const current = marksOf(rows, row)
-  const marks = new Map([...agreement.marks, ...names.map((name) => [name, current.get(name) ?? ''] as const)])
-  agree(entity, id, { isThere: true, marks })
-  return null
 }
 
 export async function deleteRemote(

@@ -1,5 +1,4 @@
 import type { SyncEntity } from '../../../shared/cloud/cloud-account.ts'
-import { type Agreement, markOf, meetColumns } from '../agreements.ts'
 import type { RemoteRow } from '../remote-port.ts'
 import { type Column, type Columns, STAYS_HERE } from './columns.ts'
 
@@ -32,30 +31,7 @@ export function haveLongTexts({ entity }: SyncedRows): boolean {
   return entity.startsWith('meeting')
 }
 
-export function meetFields({ entity, fields }: SyncedRows): void {
-  meetColumns(
-    entity,
-    fields.map(([, { name }]) => name),
-  )
-}
-
-export function marksOf({ fields }: SyncedRows, row: LocalRow): Map<string, string> {
-  return new Map(fields.map(([field, { name }]) => [name, markOf(fieldOf(row, field))]))
-}
-
-/** What was changed here since this device and the server last agreed. */
-export function changedFields({ fields }: SyncedRows, row: LocalRow, { marks }: Agreement): readonly Field[] {
-  return fields.filter(([field, { name, receive, sent }]) => {
-    if (sent) return false
-    const mark = marks.get(name)
-    return markOf(fieldOf(row, field)) !== (mark ?? markOf(receive(undefined, 0)))
-  })
-}
-
 export function toRemote(row: LocalRow, fields: readonly Field[]): RemoteRow {
-  return Object.fromEntries(fields.map(([field, { name, send }]) => [name, send(fieldOf(row, field))]))
-}
-
-function fieldOf(row: LocalRow, field: string): unknown {
-  return (row as unknown as Record<string, unknown>)[field]
+  const values = row as unknown as Record<string, unknown>
+  return Object.fromEntries(fields.map(([field, { name, send }]) => [name, send(values[field])]))
 }

@@ -3,14 +3,13 @@ import { isRecord } from '../../../shared/is-record.ts'
 import type { MeetingDocTemplate } from '../../../shared/meetings/documents.ts'
 import { getDictationTemplateService } from '../../dictation-templates/dictation-template-service.ts'
 import { getMeetingDocTemplateService } from '../../meetings/model-work/meeting-doc-template-service.ts'
-import { agree, marksInDoubt, readAgreements } from '../agreements.ts'
 import type { RemoteRow } from '../remote-port.ts'
 import { assertCurrent, SyncRemoteError } from '../sync-errors.ts'
 import type { ApplyAnswer, PushOutcome, SyncContext, TableAdapter } from '../sync-types.ts'
 import { beginning, choice, requiredText, STAYS_HERE, text, textOr } from './columns.ts'
 import { receiveRow } from './receive-row.ts'
 import { outcomeOf } from './send-rows.ts'
-import { changedFields, marksOf, meetFields, syncedRows, toRemote } from './synced-rows.ts'
+import { syncedRows, toRemote } from './synced-rows.ts'
 import { isUuid, num, str } from './values.ts'
 
 const KINDS = ['dictation', 'meeting_document'] as const
@@ -46,7 +45,6 @@ export const userTemplatesAdapter: TableAdapter = {
   listLocalVersions: () => ownTemplates().map(({ id, updatedAt }) => ({ id, updatedAt })),
   hasLocal: (id) => ownTemplates().some((template) => template.id === id),
   async push(context, ids) {
-    meetFields(rows)
     const failure = await outcomeOf(() => receiveFirst(context, ids.filter(isUuid)))
     assertCurrent(context)
     const outcomes = new Map<string, PushOutcome['error']>(ids.map((id) => [id, failure]))
@@ -90,15 +88,10 @@ async function receiveFirst({ remote, userId, reportNews }: SyncContext, ids: re
 }
 
 async function sendTemplate(context: SyncContext, template: Template): Promise<PushOutcome['error']> {
-  const { entity, fields } = rows
-  const { id } = template
-  const value = toRemote(template, fields)
-  const agreement = readAgreements(entity, [id]).get(id) ?? { isThere: false, marks: new Map<string, string>() }
-  const changed = changedFields(rows, template, agreement).map(([, { name }]) => name)
-  agree(entity, id, { ...agreement, marks: marksInDoubt(agreement.marks, changed) })
+  const value = toRemote(template, rows.fields)
   const error = await outcomeOf(() =>
     context.remote.rpc('sync_upsert_user_template_v1', {
-      p_id: id,
+      p_id: template.id,
       p_template_kind: value.template_kind,
       p_name: value.name,
       p_description: value.description,
@@ -108,7 +101,6 @@ async function sendTemplate(context: SyncContext, template: Template): Promise<P
     }),
   )
   assertCurrent(context)
-  if (!error) agree(entity, id, { isThere: true, marks: marksOf(rows, template) })
   // The id belongs to another account, which no later try changes.
   return error?.code === NOT_FOUND ? new SyncRemoteError(error.message, error.code, false) : error
 }

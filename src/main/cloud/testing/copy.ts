@@ -39,7 +39,7 @@ app.setPath('userData', dataFolder)
 await initConfigService()
 const account = getCloudSyncService()
 connectSyncQueue({
-  pushOne: (entity, id) => account.pushOne(entity, id),
+  pushOne: (entity, id, changed) => account.pushOne(entity, id, changed),
   pushDelete: (entity, id) => account.pushDelete(entity, id),
 })
 const storedUserId = account.peekStoredAccountUserId()

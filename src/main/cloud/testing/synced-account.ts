@@ -35,7 +35,7 @@ export function syncedAccountPerTest(): SyncedAccount & { elsewhere: Backend['da
     openForUser(user.id)
     getCustomInstructionService().initialize()
     connectSyncQueue({
-      pushOne: (entity, id) => enqueueChange(entity, id, 'upsert'),
+      pushOne: (entity, id, changed) => enqueueChange(entity, id, 'upsert', changed),
       pushDelete: (entity, id) => enqueueChange(entity, id, 'delete'),
     })
     const client = createClient(backend.url, 'key', { accessToken: async () => accessToken, db: { retry: false } })

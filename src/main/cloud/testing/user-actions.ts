@@ -111,7 +111,7 @@ const addMeeting: Action = (_pick, text) => {
     .insert(meetingSessions)
     .values({ id, title: text, status: 'completed', rawTranscript: `[00:01] ${text}`, ...times })
     .run()
-  syncQueue.pushOne('meetings', id)
+  syncQueue.pushOne('meetings', id, [])
   syncQueue.pushOne('meeting_audio', id)
   note('meetings', id, text)
   note('meeting_audio', id, text)
@@ -124,7 +124,7 @@ const addMemo: Action = (pick, text) => {
     .insert(meetingMemos)
     .values({ id, sessionId: meeting.id, content: text, timestampMs: 0, createdAt: Date.now() })
     .run()
-  syncQueue.pushOne('meeting_memos', id)
+  syncQueue.pushOne('meeting_memos', id, [])
 }
 const renameMeeting: Action = (pick, text) => {
   const meeting = pick(getDatabase().select().from(meetingSessions).all())

@@ -4,7 +4,7 @@ import type { MeetingDocTemplate, MeetingDocTemplateDraft } from '../../../share
 import type { CollectionFactory } from '../../data/account-scoped-list.ts'
 import { readLegacyList } from '../../data/legacy-list.ts'
 import { PresetList } from '../../data/preset-list.ts'
-import { syncQueue } from '../../data/sync-queue.ts'
+import { changedFields, syncQueue } from '../../data/sync-queue.ts'
 import { getLogger } from '../../system/logger.ts'
 import { builtinDocumentTemplates, withCurrentBuiltins } from './builtin-document-templates.ts'
 
@@ -52,7 +52,7 @@ export class MeetingDocTemplateService {
       updatedAt: now,
     }
     this.#templates.put(created)
-    syncQueue.pushOne(SYNC_ENTITY, created.id)
+    syncQueue.pushOne(SYNC_ENTITY, created.id, [])
     log.info(`회의 문서 템플릿 생성: ${created.id}`)
     return created
   }
@@ -67,7 +67,7 @@ export class MeetingDocTemplateService {
       updatedAt: Date.now(),
     }
     this.#templates.put(updated)
-    if (!updated.isBuiltin) syncQueue.pushOne(SYNC_ENTITY, id)
+    if (!updated.isBuiltin) syncQueue.pushOne(SYNC_ENTITY, id, changedFields(template, updated))
     log.info(`회의 문서 템플릿 수정: ${id}`)
     return updated
   }

@@ -95,7 +95,7 @@ export async function generateDocument(
   getDatabase().insert(meetingDocuments).values(document).run()
   sendProgress(100)
   log.info(`문서 생성 완료: docId=${document.id}, sessionId=${sessionId}`)
-  syncQueue.pushOne('meeting_documents', document.id)
+  syncQueue.pushOne('meeting_documents', document.id, [])
   return document
 }
 

@@ -43,7 +43,7 @@ test('a record’s summary is kept with it, and read back as it was', async () =
     rawMarkdown: ANSWER.trim(),
   })
   expect(service.getSummary(id)).toEqual({ ...result, generatedAt: expect.any(Number) })
-  expect(pushed).toHaveBeenLastCalledWith('history', id)
+  expect(pushed).toHaveBeenLastCalledWith('history', id, ['summaryText'])
 })
 
 test('a text that is longer than the model reads is condensed first', async () => {

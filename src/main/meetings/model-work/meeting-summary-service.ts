@@ -138,7 +138,7 @@ function store(historyId: string, summaryText: string): void {
     .where(eq(history.id, historyId))
     .run()
   if (changed.changes === 0) return
-  syncQueue.pushOne('history', historyId)
+  syncQueue.pushOne('history', historyId, ['summaryText'])
   safeSendToRenderer('app:dataChanged', { type: 'session-completed' })
 }
 
