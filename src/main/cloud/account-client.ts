@@ -27,42 +27,14 @@ export async function openAccountClient(session: AccountSession): Promise<Supaba
     accessToken: () => session.accessToken(),
     // The outbox knows when to try again.
     db: { retry: false },
-    global: { fetch: fetchFor(session) },
+    global: { fetch: send },
   })
 }
 
-/** A clock that was set during a long sleep can hide that a token is too old; the server's refusal shows it. */
-function fetchFor(session: AccountSession): typeof fetch {
-  return async (address, request) => {
-    const response = await send(String(address), request)
-    if (response.status !== 401) return response
-    const headers = new Headers(request?.headers)
-    const refused = headers.get('authorization')?.replace('Bearer ', '') ?? ''
-    const token = await session.replaceToken(refused).catch(() => null)
-    if (!token) return response
-    // Its connection is free again only then.
-    await response.body?.cancel()
-    headers.set('authorization', `Bearer ${token}`)
-    return send(String(address), { ...request, headers })
-  }
-}
-
-async function send(address: string, request: RequestInit | undefined): Promise<Response> {
-  const limit = longestSending(address, request?.body)
+async function send(address: Parameters<typeof fetch>[0], request: RequestInit = {}): Promise<Response> {
+  const limit = longestSending(String(address), request.body)
   const own = (limit ? { ...request, signal: AbortSignal.timeout(limit) } : request) as Parameters<HttpClient>[1]
-  const response = await (limit ? patientFetch : promptFetch)(address, own)
-  if (isStrangers(response)) {
-    await response.body?.cancel()
-    // The words by which a dead network is known.
-    throw new TypeError('fetch failed: somebody else answers in the place of the backend')
-  }
-  return response as unknown as Response
-}
-
-/** A hotel's network shows its own page, and the client takes a refusal without a word for success. */
-function isStrangers({ status, headers }: Awaited<ReturnType<HttpClient>>): boolean {
-  const type = headers.get('content-type') ?? ''
-  return type.includes('text/html') || (status === 404 && !type.includes('json'))
+  return (await (limit ? patientFetch : promptFetch)(String(address), own)) as unknown as Response
 }
 
 /** Else the client counts the time in which a long text goes out as the server's silence, and sends it for ever. */

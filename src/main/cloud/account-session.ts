@@ -15,8 +15,6 @@ interface Listener {
 const MARGIN_MS = 90_000
 /** After a failure the service is left alone for this long at least. */
 const PAUSE_MS = 10_000
-/** A token that is refused sooner than this after it was made isn't too old, and another would fare no better. */
-const YOUNG_MS = 60_000
 
 /**
  * The session of one account. It hands out the access token and renews it in time, by the time that has passed
@@ -49,14 +47,6 @@ export class AccountSession {
       if (this.#isClosed || this.#age() >= lifetime) throw thrown
       return token
     }
-  }
-
-  /** Another token for one that a server has refused, or null where that can't help. */
-  async replaceToken(refused: string): Promise<string | null> {
-    if (this.#isClosed) return null
-    if (this.tokens.access_token !== refused) return this.tokens.access_token
-    const young = Math.min(YOUNG_MS, this.tokens.expires_in * 500)
-    return this.#age() < young ? null : (await this.#renew()).access_token
   }
 
   /** Nobody renews or hands out the tokens any more, whatever the server answers. */
