@@ -1,4 +1,3 @@
-import { setTimeout as pause } from 'node:timers/promises'
 import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { causeOf } from '../../shared/errors.ts'
 import { createQueue } from '../../shared/in-turn.ts'
@@ -18,8 +17,6 @@ const log = getLogger('CloudSyncService')
 
 const DEBOUNCE_MS = 1500
 const HEARTBEAT_MS = 300_000
-/** A line that has just come back often breaks once more, and no new token is asked for within 10 s of a failure. */
-const CATCH_UP_RETRIES_MS = [2000, 12_000, 60_000]
 /** The longest wait for a run to stop. It writes nothing more in any case. */
 const ENGINE_STOP_TIMEOUT_MS = 5000
 /** This computer's row in the account's list of devices. */
@@ -62,7 +59,7 @@ export class AccountSync {
     const ignoreFailure = () => {}
     const catchUp = () => {
       this.#checkIn()
-      void this.#catchUp()
+      this.run('full').catch(ignoreFailure)
     }
     this.#scheduler = new SyncScheduler({
       flushDelayMs: DEBOUNCE_MS,
@@ -147,14 +144,6 @@ export class AccountSync {
       this.#engine.whenIdle(ENGINE_STOP_TIMEOUT_MS),
     ])
     if (!isIdle) log.warn('Sync engine did not stop in time — continuing (writes are blocked by user DB guard)')
-  }
-
-  async #catchUp(tries = 0): Promise<void> {
-    const result = await this.run('full').catch(() => undefined)
-    const delay = CATCH_UP_RETRIES_MS[tries]
-    if (!result?.isOffline || delay === undefined) return
-    await pause(delay, undefined, { ref: false })
-    if (!this.#isStopped) await this.#catchUp(tries + 1)
   }
 
   async #startRun(kind: RunKind, options?: { releaseParked: boolean }): Promise<SyncRunResult> {

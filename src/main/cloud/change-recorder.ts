@@ -2,7 +2,6 @@ import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { causeOf } from '../../shared/errors.ts'
 import type { ConfigChangedEvent } from '../../shared/settings/config.ts'
 import { getCurrentUserId } from '../data/database.ts'
-import { RefusedWrites } from '../data/refused-writes.ts'
 import { getLogger } from '../system/logger.ts'
 import { type AudioOwner, listLocalAudioOwners } from './audio-sync.ts'
 import { type ChangeOp, enqueueChange } from './outbox.ts'
@@ -20,8 +19,6 @@ interface ChangeRecorderOptions {
 /** Notes in the outbox what is to go to the account's other devices. Whoever made the change never hears of a failure. */
 export class ChangeRecorder {
   readonly #options: ChangeRecorderOptions
-  /** Nothing else would ever send these. */
-  readonly #refused = new RefusedWrites()
 
   constructor(options: ChangeRecorderOptions) {
     this.#options = options
@@ -29,26 +26,14 @@ export class ChangeRecorder {
 
   /** What is written while nobody is signed in reaches the server with the import at the first sign-in. */
   record(entity: SyncEntity, id: string, op: ChangeOp, changed?: readonly string[]): void {
-    const accountId = this.#openAccount()
-    if (!accountId) return
-    const note = (fields?: readonly string[]) => {
-      if (this.#openAccount() !== accountId) return false
-      enqueueChange(entity, id, op, fields)
-      this.#options.onRecorded()
-      return true
-    }
+    const accountId = this.#options.accountId()
+    if (!accountId || getCurrentUserId() !== accountId) return
     try {
-      note(changed)
+      enqueueChange(entity, id, op, changed)
+      this.#options.onRecorded()
     } catch (thrown) {
       log.warn(`Sync enqueue ${entity}/${id} failed: ${causeOf(thrown)}`)
-      // In place of an earlier one, which may have named other fields.
-      this.#refused.add(`${accountId}/${entity}/${id}`, () => note())
     }
-  }
-
-  #openAccount(): string | null {
-    const accountId = this.#options.accountId()
-    return accountId && getCurrentUserId() === accountId ? accountId : null
   }
 
   recordSetting({ key, value }: ConfigChangedEvent): void {
