@@ -103,12 +103,8 @@ function revoked(deviceId: string | null): DeviceCheckResult {
 
 async function readOwnDevice(client: SupabaseClient, userId: string, knownDeviceId: string | null) {
   const devices = client.from('devices').select(DEVICE_COLUMNS).eq('user_id', userId)
-  // A damaged settings file has taken the installation's id along, but the account knows it.
-  const isForgotten = knownDeviceId !== null && !isUuid(configGet('deviceInstallationId'))
-  const own = isForgotten ? devices.eq('id', knownDeviceId) : devices.eq('installation_id', installationId())
-  const [row] = rowsOf(await answerOf(own.limit(1)))
-  if (isForgotten && isUuid(row?.installation_id)) configSet('deviceInstallationId', row.installation_id)
-  return parseDevice(row)
+  const own = knownDeviceId ? devices.eq('id', knownDeviceId) : devices.eq('installation_id', installationId())
+  return parseDevice(rowsOf(await answerOf(own.limit(1)))[0])
 }
 
 function installationId(): string {

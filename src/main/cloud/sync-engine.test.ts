@@ -12,7 +12,7 @@ import { getCustomInstructionService } from '../instructions/custom-instruction-
 import { syncStateRecordingLedger } from '../meetings/recording/local-recording-ledger.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { getMemoService } from '../records/memo-service.ts'
-import { configGet, configSet } from '../settings/config-service.ts'
+import { configSet } from '../settings/config-service.ts'
 import { readRows } from './adapters/local-rows.ts'
 import { TABLE_ADAPTERS } from './adapters/table-adapters.ts'
 import { checkInDesktopDevice, type DeviceInfo, isDeviceRevoked } from './device-registration.ts'
@@ -407,10 +407,8 @@ test('a computer keeps its place when its settings are lost, notices that anothe
     checkInDesktopDevice({ client: account.client, userId: account.userId, isSignIn, knownDeviceId, info })
   const first = await checkIn(true, null)
   const deviceId = first.status === 'active' ? first.deviceId : ''
-  const installation = configGet('deviceInstallationId')
   configSet('deviceInstallationId', null)
   expect(await checkIn(false, deviceId)).toEqual(first)
-  expect(configGet('deviceInstallationId')).toBe(installation)
   expect(await isDeviceRevoked(account.client, account.userId, deviceId)).toBe(false)
   await elsewhere('update devices set revoked_at = now()')
   expect(await isDeviceRevoked(account.client, account.userId, deviceId)).toBe(true)
