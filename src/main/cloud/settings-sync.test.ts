@@ -62,15 +62,6 @@ test('a setting that is changed here reverts none that another device changed', 
   expect(configGet('theme')).toBe('dark')
 })
 
-test('a command that another device deleted is chosen no more', async () => {
-  const { id } = getCustomInstructionService().create({ name: 'Poem', description: '', prompt: 'As a poem' })
-  await account.engine.flush()
-  configSet('activeInstructionId', `builtin-formal,${id}`)
-  await elsewhere('delete from custom_instructions')
-  await account.engine.pull()
-  expect(configGet('activeInstructionId')).toBe('builtin-formal')
-})
-
 test.each([
   ['at once', undefined],
   ['after a sending that failed', { status: 503 }],

@@ -1,6 +1,4 @@
-import { parseActiveInstructionIds } from '../../shared/instructions/instruction-template.ts'
 import { getSyncState, setSyncState } from '../data/sync-state.ts'
-import { getCustomInstructionService } from '../instructions/custom-instruction-service.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { ownInstructions } from './adapters/custom-instructions-adapter.ts'
@@ -142,15 +140,6 @@ export function applyRemoteSettings(row: RemoteRow): boolean {
   // Chosen here, and the server is still to hear of it.
   if (settingsNeedResyncAfterInstructionPush([local.activeInstructionId])) delete patch.activeInstructionId
   return takeOver(patch)
-}
-
-/** What another device deleted can't stay chosen for dictation. */
-export function dropDeletedCommands(): void {
-  const chosen = parseActiveInstructionIds(configGet('activeInstructionId'))
-  const left = chosen.filter((id) => getCustomInstructionService().getById(id))
-  if (left.length === chosen.length) return
-  const isNoneLeft = left.length === 0 && configGet('defaultLLMAction') === 'custom'
-  takeOver({ activeInstructionId: left.join(','), ...(isNoneLeft && { defaultLLMAction: 'none' }) })
 }
 
 function takeOver(patch: Partial<Record<keyof LocalSettings, string>>): boolean {

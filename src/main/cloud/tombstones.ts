@@ -12,7 +12,7 @@ import { dropEntry, pendingOp, pendingOps } from './outbox.ts'
 import { sendRecordingAgain } from './recording-uploads.ts'
 import type { RemoteRow, SyncCursor } from './remote-port.ts'
 import { readRemoteVersions } from './remote-versions.ts'
-import { dropDeletedCommands, isAccountThere } from './settings-sync.ts'
+import { isAccountThere } from './settings-sync.ts'
 import { LAST_PULL_AT, markChanged, type SyncRun } from './sync-run.ts'
 import type { TableAdapter } from './sync-types.ts'
 import { readNews } from './table-reading.ts'
@@ -45,7 +45,6 @@ export async function pullTombstones(run: SyncRun): Promise<void> {
     const deletedBefore = run.result.deleted
     for (const [adapter, deletions] of byAdapter(page)) await applyTombstones(run, adapter, deletions, saved)
     if (run.result.deleted > deletedBefore) emptyWriteAheadLog()
-    if (run.result.changed.includes('custom_instructions')) dropDeletedCommands()
   }
   setSyncState(TOMBSTONES_PULLED_AT, String(run.now()))
 }
