@@ -1,4 +1,4 @@
-import { and, asc, count, eq, gt, gte, lt, lte, or, sql } from 'drizzle-orm'
+import { and, asc, count, eq, gt, gte, lte, sql } from 'drizzle-orm'
 import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { getDatabase } from '../data/database.ts'
 import { prepared } from '../data/prepared.ts'
@@ -77,14 +77,12 @@ const enqueueing = prepared((database) =>
     .prepare(),
 )
 
-/** An entry that seems to wait longer than any does was put off before the clock was set back. */
 export function listDueEntries(now = Date.now(), only?: SyncEntity): OutboxEntry[] {
   const { entity, rowId, op, version, attempts, nextAttemptAt } = syncOutbox
-  const isOutOfTime = and(gt(nextAttemptAt, now + NON_RETRYABLE_DELAY_MS), lt(nextAttemptAt, PARKED_AT))
   return getDatabase()
     .select({ entity, rowId, op, version, attempts })
     .from(syncOutbox)
-    .where(and(only && eq(entity, only), or(lte(nextAttemptAt, now), isOutOfTime)))
+    .where(and(only && eq(entity, only), lte(nextAttemptAt, now)))
     .orderBy(asc(syncOutbox.queuedAt))
     .all()
 }
