@@ -1,4 +1,4 @@
-import { existsSync, rmSync, statfsSync, writeFileSync } from 'node:fs'
+import { statfsSync } from 'node:fs'
 import { dirname } from 'node:path'
 import type Connection from 'better-sqlite3'
 import { causeOf } from '../../shared/errors.ts'
@@ -42,33 +42,15 @@ function codeOf(thrown: unknown): string {
 export function setDamagedAside(path: string): string {
   const aside = path.replace(/\.db$/, `.damaged-${fileTimestamp()}.db`)
   renameDatabase(path, aside)
-  rmSync(markOf(path), { force: true })
   return aside
-}
-
-/**
- * Whether the last run met damage that rebuilding the search tables didn't cure. To look through the whole
- * file at each start would take seconds for years of records.
- */
-export function isFoundDamaged(path: string, connection: Connection.Database): boolean {
-  if (!existsSync(markOf(path))) return false
-  try {
-    // The records are what counts.
-    rebuildSearchIndex(connection)
-  } catch (thrown) {
-    log.warn(`Search index not made anew: ${causeOf(thrown)}`)
-  }
-  const verdict = connection.pragma('quick_check(1)', { simple: true })
-  if (verdict === 'ok') rmSync(markOf(path), { force: true })
-  return verdict !== 'ok'
 }
 
 /**
  * A damaged search table fails every change of the records that it belongs to. The first statement that
  * meets it makes the search tables anew from the records, and is done again.
  */
-export function repairOnDemand(connection: Connection.Database, path: string): void {
-  let isBeyondRepair = false
+export function repairOnDemand(connection: Connection.Database): void {
+  let isRepaired = false
   const prepare = connection.prepare.bind(connection)
   connection.prepare = ((source: string) => {
     const statement = prepare(source)
@@ -84,40 +66,11 @@ export function repairOnDemand(connection: Connection.Database, path: string): v
     try {
       return execute()
     } catch (thrown) {
-      if (isBeyondRepair || !mayBeDamagedIndex(thrown)) throw thrown
-      try {
-        log.warn(`Search index is damaged and made anew: ${causeOf(thrown)}`)
-        rebuildSearchIndex(connection)
-        return execute()
-      } catch (failure) {
-        isBeyondRepair = isDamage(failure)
-        if (isBeyondRepair) markDamaged(path)
-        throw thrown
-      }
+      if (isRepaired || !isDamage(thrown)) throw thrown
+      isRepaired = true
+      log.warn(`Search index is damaged and made anew: ${causeOf(thrown)}`)
+      rebuildSearchIndex(connection)
+      return execute()
     }
   }
-}
-
-/** A damaged entry can claim a length for which there is no memory, and an index can lose its settings or its parts. */
-function mayBeDamagedIndex(thrown: unknown): boolean {
-  return (
-    isDamage(thrown) ||
-    codeOf(thrown) === 'SQLITE_NOMEM' ||
-    /^(?:invalid fts5 file format|vtable constructor failed|(?:constraint failed|SQL logic error)$|no such table: main\.(?:\w+_fts|rag_words)_)/.test(
-      causeOf(thrown),
-    )
-  )
-}
-
-function markDamaged(path: string): void {
-  log.error('The database is damaged; it is checked and set aside at the next start')
-  try {
-    writeFileSync(markOf(path), '')
-  } catch (thrown) {
-    log.warn(`The damage could not be noted: ${causeOf(thrown)}`)
-  }
-}
-
-function markOf(path: string): string {
-  return `${path}-damaged`
 }

@@ -87,59 +87,25 @@ const addRecord = (id: string) =>
     .values({ id, originalText: `the text of ${id}`, duration: 1, createdAt: 1, updatedAt: 1 })
     .run()
 
-test.each([
-  ['its beginning', 0],
-  ['a page of records', 0.5],
-])('a database with damage in %s is set aside, and a fresh one takes its place', (_, place) => {
+test('a damaged database is set aside, and a fresh one takes its place', () => {
   openForUser('ann')
-  for (let index = 0; index < 3000; index++) addRecord(`record ${index}`)
+  addRecord('old')
   closeCurrent()
   const path = folder.path('users', 'ann', 'vyra.db')
   const bytes = readFileSync(path)
-  bytes.fill('no page of a database ', Math.floor(bytes.length * place), Math.floor(bytes.length * (place + 0.3)))
-  writeFileSync(path, bytes)
+  writeFileSync(path, bytes.fill('no page of a database ', 0, 50_000))
 
   const told = vi.fn()
   onDatabaseSetAside(told)
   openForUser('ann')
-  if (place > 0) {
-    // The damage shows when the records are read, and is acted on at the next start.
-    expect(() => getDatabase().select().from(tables.history).all()).toThrow('malformed')
-    expect(told).not.toHaveBeenCalled()
-    closeCurrent()
-    openForUser('ann')
-  }
   expect(told).toHaveBeenCalledOnce()
   const [aside] = told.mock.calls[0] as [string]
   expect(readFileSync(aside)).toHaveLength(bytes.length)
   addRecord('new')
+  closeCurrent()
+  openForUser('ann')
   expect(getDatabase().select().from(tables.history).all()).toHaveLength(1)
-  closeCurrent()
-  openForUser('ann')
   expect(told).toHaveBeenCalledOnce()
-})
-
-test('damage in an index alone takes no record away', () => {
-  openForUser('ann')
-  addRecord('old')
-  const { $client } = getDatabase()
-  const root = $client.prepare("SELECT rootpage FROM sqlite_schema WHERE name = 'idx_history_status'").pluck().get()
-  const size = Number($client.pragma('page_size', { simple: true }))
-  closeCurrent()
-  const path = folder.path('users', 'ann', 'vyra.db')
-  const bytes = readFileSync(path)
-  writeFileSync(path, bytes.fill(0, (Number(root) - 1) * size, Number(root) * size))
-
-  const told = vi.fn()
-  onDatabaseSetAside(told)
-  openForUser('ann')
-  expect(() => addRecord('too early')).toThrow('malformed')
-  closeCurrent()
-  openForUser('ann')
-  addRecord('new')
-  expect(getDatabase().select().from(tables.history).all()).toMatchObject([{ id: 'old' }, { id: 'new' }])
-  expect(told).not.toHaveBeenCalled()
-  expect(readdirSync(folder.path('users', 'ann')).filter((name) => name.includes('damaged'))).toEqual([])
 })
 
 test('a database that a backup program has locked is waited for', async () => {

@@ -9,11 +9,9 @@ import { LateListener } from '../system/late-listener.ts'
 import { Listeners } from '../system/listeners.ts'
 import { getLogger } from '../system/logger.ts'
 import { emitAccountScopeChanged, isValidScopeId, LOCAL_SCOPE_ID } from './account-scope.ts'
-import { isDamage, isDiskFull, isFoundDamaged, repairOnDemand, setDamagedAside } from './damage.ts'
+import { isDamage, isDiskFull, repairOnDemand, setDamagedAside } from './damage.ts'
 import { archiveLegacyDatabase } from './legacy-database.ts'
-import { copyAllRows } from './rescue.ts'
 import { applySchema } from './schema.ts'
-import { removeDatabase } from './set-aside.ts'
 
 export const LOCAL_USER_ID = LOCAL_SCOPE_ID
 
@@ -145,11 +143,7 @@ function openOrReplace(path: string, userId: string): { database: AccountDatabas
       if (!isDamage(thrown)) throw thrown
       const aside = setDamagedAside(path)
       log.error(`Damaged database set aside: ${path} -> ${aside} (${causeOf(thrown)})`)
-      const database = connect(path)
-      if (!copyAllRows(aside, database.$client)) return { database, aside }
-      log.info('All its rows are in the new one')
-      removeDatabase(aside)
-      return { database }
+      return { database: connect(path), aside }
     }
   } catch (thrown) {
     const isFull = isDiskFull(thrown, path)
@@ -165,8 +159,7 @@ function connect(path: string): AccountDatabase {
   const connection = new Connection(path)
   try {
     applySchema(connection)
-    if (isFoundDamaged(path, connection)) throw new Connection.SqliteError('damage found', 'SQLITE_CORRUPT')
-    repairOnDemand(connection, path)
+    repairOnDemand(connection)
     return drizzle({ client: connection })
   } catch (thrown) {
     try {

@@ -1,7 +1,6 @@
 import { eq } from 'drizzle-orm'
-import { expect, test, vi } from 'vitest'
-import { SqliteChunkStore } from '../knowledge/chunk-store.ts'
-import { closeCurrent, getDatabase, onDatabaseSetAside, openForUser, openLocal } from './database.ts'
+import { expect, test } from 'vitest'
+import { closeCurrent, getDatabase, openLocal } from './database.ts'
 import { clearSearchedTable, hasAllFtsTables } from './search-index.ts'
 import { history } from './tables.ts'
 import { dataFolderPerTest } from './test-folder.ts'
@@ -36,42 +35,10 @@ test('search entries follow their rows, also after a tool has numbered the rows 
   expect(hasAllFtsTables(client())).toBe(true)
 })
 
-test.each([
-  ["DELETE FROM rag_words_config WHERE k = 'version'"],
-  ['DROP TABLE rag_words_config'],
-  ['DELETE FROM rag_words_data'],
-  ['DROP TABLE rag_words_idx'],
-  ["DELETE FROM history_fts_config WHERE k = 'version'"],
-])('after “%s” the records stay, and are found again', (damage) => {
-  openForUser('ann')
-  add('a')
-  const chunks = new SqliteChunkStore()
-  chunks.replaceChunks('d', ['red apples'])
-  const learn = () => chunks.setEmbedding('d', { id, content: 'red apples', model: null }, 'm', [1, 2])
-  const id = String(client().prepare('SELECT id FROM rag_chunks').pluck().get())
-  learn()
-  client().unsafeMode(true)
-  client().exec(damage)
-  const told = vi.fn()
-  onDatabaseSetAside(told)
-  for (let start = 0; start < 3; start += 1) {
-    closeCurrent()
-    openForUser('ann')
-    add(`b${start}`)
-    learn()
-    expect(chunks.findByWords('apples')).toEqual([id])
-  }
-  expect(indexed()).toHaveLength(4)
-  expect(told).not.toHaveBeenCalled()
-})
-
-test.each([
-  ['that says so', 'b17123e3ccfebe43f5d4a790f2851e5d8be4f943'],
-  ['that claims more than fits into memory', '7f2692a52d06509033f6b9c022d2d0dba7d7d485'],
-])('a damaged search table %s is made anew by the first change that meets it, which is kept', (_, damage) => {
+test('a damaged search table is made anew by the first change that meets it, which is kept', () => {
   add('a', 'b')
   client().unsafeMode(true)
-  client().exec(`UPDATE history_fts_data SET block = X'${damage}' WHERE id = 10`)
+  client().exec("UPDATE history_fts_data SET block = X'b17123e3ccfebe43f5d4a790f2851e5d8be4f943' WHERE id = 10")
   const rename = getDatabase().update(history).set({ title: 'T' }).where(eq(history.id, 'b'))
   getDatabase().transaction(() => rename.run())
   add('c')

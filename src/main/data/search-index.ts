@@ -77,8 +77,7 @@ export function rebuildSearchIndex(connection: Connection): void {
         `INSERT INTO ${table}_fts (rowid, row_id, search_text) SELECT rowid, id, ${indexedText(table)} FROM ${table}`,
       )
     }
-    dropIndex(connection, 'rag_words')
-    connection.exec(PASSAGE_WORDS)
+    connection.exec(`DROP TABLE IF EXISTS rag_words; ${PASSAGE_WORDS}`)
     const now = Date.now()
     connection
       .prepare('INSERT OR REPLACE INTO sync_state (key, value, updated_at) VALUES (?, ?, ?)')
@@ -119,23 +118,7 @@ export function withoutIndexing(connection: Connection, table: SearchedTable, ch
 
 function dropSearchTable(connection: Connection, table: string): void {
   for (const suffix of ['ai', 'ad', 'au']) connection.exec(`DROP TRIGGER IF EXISTS trg_${table}_fts_${suffix}`)
-  dropIndex(connection, `${table}_fts`)
-}
-
-function dropIndex(connection: Connection, name: string): void {
-  try {
-    connection.exec(`DROP TABLE IF EXISTS ${name}`)
-  } catch {
-    // One that has lost its own settings can't even be dropped, but its parts can.
-    connection.unsafeMode(true)
-    connection.pragma('writable_schema = ON')
-    connection.prepare('DELETE FROM sqlite_master WHERE name = ?').run(name)
-    connection.pragma('writable_schema = RESET')
-    for (const part of ['data', 'idx', 'content', 'docsize', 'config']) {
-      connection.exec(`DROP TABLE IF EXISTS ${name}_${part}`)
-    }
-    connection.unsafeMode(false)
-  }
+  connection.exec(`DROP TABLE IF EXISTS ${table}_fts`)
 }
 
 function deletingSecurely(index: string): string {

@@ -1,4 +1,4 @@
-import { existsSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, renameSync } from 'node:fs'
 import { causeOf } from '../../shared/errors.ts'
 import { whileBusy } from '../system/atomic-file.ts'
 import { getLogger } from '../system/logger.ts'
@@ -30,9 +30,4 @@ export function renameDatabase(from: string, to: string): void {
     }
     throw thrown
   }
-}
-
-/** Removes a closed database with its side files. */
-export function removeDatabase(path: string): void {
-  for (const suffix of SUFFIXES) rmSync(path + suffix, { force: true })
 }
