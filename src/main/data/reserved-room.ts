@@ -9,15 +9,15 @@ const PORTION_BYTES = 256 * 1024
 const LEAST_FREE_BYTES = 5 * PORTIONS * PORTION_BYTES
 
 /** Takes a piece of the disk, so that something can still be stored when others have filled the rest. */
-export function reserveRoom(folder: string, portions = PORTIONS): void {
+export function reserveRoom(folder: string): void {
   try {
     mkdirSync(folder, { recursive: true })
-    if (readdirSync(folder).length === portions) return
+    if (readdirSync(folder).length === PORTIONS) return
     const { bavail, bsize } = statfsSync(folder)
     if (bavail * bsize < LEAST_FREE_BYTES) return
     // Not zeros: some disks only note how many there are.
     const content = Buffer.alloc(PORTION_BYTES, 'room')
-    for (let portion = 0; portion < portions; portion++) writeFileSync(join(folder, String(portion)), content)
+    for (let portion = 0; portion < PORTIONS; portion++) writeFileSync(join(folder, String(portion)), content)
   } catch {
     freeRoom(folder)
   }

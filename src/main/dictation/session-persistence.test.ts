@@ -3,16 +3,13 @@ import { expect, test, vi } from 'vitest'
 import type { ZaredSession } from '../../shared/dictation/session.ts'
 import { createFsRecordingStore } from '../audio/recording-store.ts'
 import { getDatabase } from '../data/database.ts'
-import { freeSomeRoom } from '../data/reserved-room.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getHistoryService } from '../records/history-service.ts'
-import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 import { keepInterruptedDictations, notingRecordings } from './interrupted-dictations.ts'
 import { keepFailedDictation, persistCompletedZaredSessionSafe } from './session-persistence.ts'
 import { isPasswordFocused } from './text-around-caret.ts'
 
 vi.mock(import('./text-around-caret.ts'), () => ({ isPasswordFocused: vi.fn(async () => true) }) as never)
-vi.mock(import('../data/reserved-room.ts'), { spy: true })
 dataFolderPerTest()
 
 async function complete(id: string, willInsert: boolean, hasFailed = false) {
@@ -32,26 +29,7 @@ test('what was dictated into a password field leaves neither a record nor its so
   expect(await complete('letter', true)).toEqual({ isRecorded: true, hasSound: true })
 })
 
-const makeRoom = () => getDatabase().$client.pragma('max_page_count = 1000000')
-
-test.each([
-  [
-    'soon after there is room',
-    () => {
-      makeRoom()
-      vi.advanceTimersByTime(60_000)
-    },
-  ],
-  [
-    'also if the program ends on the full disk',
-    async () => {
-      const { freeSomeRoom: free } =
-        await vi.importActual<typeof import('../data/reserved-room.ts')>('../data/reserved-room.ts')
-      vi.mocked(freeSomeRoom).mockImplementation((folder) => free(folder) && Boolean(makeRoom()))
-      await getShutdownRegistry().disposeAll(1000)
-    },
-  ],
-])('a dictation that a full disk keeps out of the records is there %s', async (_, pass) => {
+test('a dictation that a full disk keeps out of the records is there soon after there is room', async () => {
   vi.useFakeTimers({ toFake: ['setInterval'] })
   vi.mocked(isPasswordFocused).mockResolvedValue(false)
   await complete('before', true)
@@ -65,6 +43,7 @@ test.each([
   await persistCompletedZaredSessionSafe(report, completed)
   expect(report.mock.lastCall?.[0].reason).toEqual({ key: 'error.recordWaits' })
   expect(getHistoryService().getAll().total).toBe(1)
-  await pass()
+  $client.pragma('max_page_count = 1000000')
+  vi.advanceTimersByTime(60_000)
   expect(getHistoryService().getAll().total).toBe(2)
 })

@@ -1,7 +1,7 @@
 import { ErrorCode, wrapError } from '../../shared/errors.ts'
 import type { HistoryEntry } from '../../shared/records/types.ts'
 import { currentAccountScope } from '../data/account-scope.ts'
-import { RefusedWrites, reserveLastRoom } from '../data/refused-writes.ts'
+import { RefusedWrites } from '../data/refused-writes.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 
 let refused: RefusedWrites | undefined
@@ -13,9 +13,7 @@ let refused: RefusedWrites | undefined
 export function recordNowOrLater(sessionId: string, record: (createdAt: number) => HistoryEntry): HistoryEntry {
   const now = Date.now()
   try {
-    const entry = record(now)
-    reserveLastRoom()
-    return entry
+    return record(now)
   } catch (thrown) {
     const scope = currentAccountScope()
     refused ??= new RefusedWrites()
