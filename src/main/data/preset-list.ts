@@ -27,7 +27,7 @@ const log = getLogger('AccountScope')
 
 /**
  * An account's own items beside the presets that every account has. It follows the account in use.
- * A list that could not be read is never written over: until an open works, changes stay in memory.
+ * A list that could not be read is never written over: changes stay in memory.
  */
 export class PresetList<Item extends ListItem> {
   readonly #options: PresetListOptions<Item>
@@ -88,7 +88,7 @@ export class PresetList<Item extends ListItem> {
   replace(items: readonly Item[]): void {
     const before = this.#items
     this.#items = [...items]
-    if (!this.#isRead && !this.#openLate()) return
+    if (!this.#isRead) return
     try {
       this.#store.save(this.#items)
     } catch (thrown) {
@@ -127,20 +127,6 @@ export class PresetList<Item extends ListItem> {
       log.warn(`${this.#options.failures.open}: ${causeOf(thrown)}`)
       return null
     }
-  }
-
-  /** The list can be read after all: what was made meanwhile joins what was stored. */
-  #openLate(): boolean {
-    const stored = this.#open()
-    if (stored === null) return false
-    const made = new Map(this.#items.filter((item) => !item.isBuiltin).map((item) => [item.id, item]))
-    const kept = (stored ?? []).map((item) => {
-      const newer = made.get(item.id)
-      made.delete(item.id)
-      return newer ?? item
-    })
-    this.#items = this.#combine([...kept, ...made.values()])
-    return true
   }
 
   #combine(stored: readonly Item[]): Item[] {

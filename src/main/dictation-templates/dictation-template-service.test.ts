@@ -110,17 +110,14 @@ test.each([
 })
 
 test('a list that could not be read is not written over with the presets', () => {
-  const mine = templates.create(draft('{{a}}', 'a'))
+  templates.create(draft('{{a}}', 'a'))
   const stored = documents.get('_local')
   isReadable = false
   emitAccountScopeChanged('ann')
   emitAccountScopeChanged('_local')
   expect(templates.getAll()).toHaveLength(3)
-  const made = templates.create(draft('{{b}}', 'b'))
+  templates.create(draft('{{b}}', 'b'))
   expect(documents.get('_local')).toBe(stored)
-  isReadable = true
-  templates.update({ id: made.id, name: 'Named' })
-  expect(documents.get('_local')?.map(({ id }) => id)).toEqual(expect.arrayContaining([mine.id, made.id]))
 })
 
 test('a format that names none of its fields loses nothing that was said', () => {

@@ -89,11 +89,8 @@ test('a list that cannot be read is not written over', () => {
   documents.set('_local', [own('mine', 0)])
   isReadable = false
   const service = open()
-  const created = service.create({ name: 'new', description: '', prompt: 'x' })
+  service.create({ name: 'new', description: '', prompt: 'x' })
   expect(stored()).toEqual([own('mine', 0)])
-  isReadable = true
-  service.update(created.id, { prompt: 'y' })
-  expect(stored().map(({ prompt }) => prompt)).toEqual(expect.arrayContaining(['mine', 'y', '{{userPrompt}}']))
 })
 
 test('each account has its own list', () => {
