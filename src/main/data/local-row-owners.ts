@@ -73,14 +73,6 @@ export class LocalRowOwners {
   }
 }
 
-/** The accounts that have rows of this local mode's database as well. */
-export function accountsSharing(local: Database): string[] {
-  const source = hasOwners(local)
-    ? 'SELECT DISTINCT user_id FROM local_row_owners WHERE is_copied = 1'
-    : `SELECT value FROM sync_state WHERE key = '${CLAIMED_BY}'`
-  return local.prepare<[], string>(source).pluck().all()
-}
-
 function hasOwners(local: Database): boolean {
   return local.prepare("SELECT 1 FROM sqlite_master WHERE name = 'local_row_owners'").get() !== undefined
 }

@@ -1,9 +1,7 @@
 import { eq } from 'drizzle-orm'
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
 import { emptyWriteAheadLog, getDatabase } from '../data/database.ts'
-import { deleteTogether } from '../data/deletion.ts'
-import { askSharingDatabases } from '../data/sharing-databases.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { deleteSyncState, listSyncStates, setSyncState } from '../data/sync-state.ts'
 import { meetingDocuments, meetingMemos, meetingSessions } from '../data/tables.ts'
@@ -39,21 +37,15 @@ export function deleteSession(id: string): void {
  * there. `alongside` runs in the same transaction.
  */
 export function removeMeeting(id: string, alongside?: () => void): boolean {
-  const isRemoved = deleteTogether(
-    () => {
-      const database = getDatabase()
-      database.delete(meetingMemos).where(eq(meetingMemos.sessionId, id)).run()
-      database.delete(meetingDocuments).where(eq(meetingDocuments.sessionId, id)).run()
-      if (database.delete(meetingSessions).where(eq(meetingSessions.id, id)).run().changes === 0) return false
-      // Afterwards nothing else knows of the file.
-      setSyncState(REMOVAL + id, '')
-      alongside?.()
-      return true
-    },
-    () => {
-      if (!isMeetingElsewhere(id)) deleteMeetingAudio(id)
-    },
-  )
+  const isRemoved = getDatabase().transaction((database) => {
+    database.delete(meetingMemos).where(eq(meetingMemos.sessionId, id)).run()
+    database.delete(meetingDocuments).where(eq(meetingDocuments.sessionId, id)).run()
+    if (database.delete(meetingSessions).where(eq(meetingSessions.id, id)).run().changes === 0) return false
+    // Afterwards nothing else knows of the file.
+    setSyncState(REMOVAL + id, '')
+    alongside?.()
+    return true
+  })
   if (isRemoved) removeSound(id)
   return isRemoved
 }
@@ -68,16 +60,5 @@ export function finishMeetingRemovals(): void {
 }
 
 function removeSound(id: string): void {
-  try {
-    if (isMeetingElsewhere(id) || deleteMeetingAudio(id)) deleteSyncState(REMOVAL + id)
-  } catch (thrown) {
-    log.warn(`The sound of a deleted meeting is kept, because another account may still need it: ${causeOf(thrown)}`)
-  }
-}
-
-/** Before the first sign-in and after it the same meeting has the same sound. */
-function isMeetingElsewhere(id: string): boolean {
-  return askSharingDatabases((database) =>
-    database.prepare('SELECT 1 FROM meeting_sessions WHERE id = ?').get(id),
-  ).some(Boolean)
+  if (deleteMeetingAudio(id)) deleteSyncState(REMOVAL + id)
 }

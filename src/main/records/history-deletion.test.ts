@@ -2,8 +2,7 @@ import { existsSync, mkdirSync, readFileSync, rmdirSync, rmSync, writeFileSync }
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { recordingsDir } from '../audio/recording-store.ts'
-import { closeCurrent, getDatabase, openForUser, openLocal } from '../data/database.ts'
-import { importLocalModeData } from '../data/local-mode-import.ts'
+import { closeCurrent, getDatabase, openLocal } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { finishRemovals, isAppRecordingPath } from './history-deletion.ts'
@@ -32,25 +31,6 @@ test('recordings go with their entries, the user’s own files never', async () 
   expect(pushed.mock.calls.sort()).toEqual(ids.map((id) => ['history', id]).sort())
 })
 
-test.each([[true], [false]])(
-  'a recording stays while the other side names it (local side first: %s)',
-  async (localFirst) => {
-    const path = join(recordingsDir(), 'a.wav')
-    const id = addRecorded(path)
-    openForUser('ann')
-    await importLocalModeData()
-    const sides = [openLocal, () => openForUser('ann')]
-    const [first, second] = localFirst ? sides : sides.reverse()
-    first?.()
-    expect(service.delete(id)).toBe(true)
-    await new Promise((resolve) => setTimeout(resolve, 30))
-    expect(existsSync(path)).toBe(true)
-    second?.()
-    expect(service.delete(id)).toBe(true)
-    await gone(path)
-  },
-)
-
 test('a deleted text is in no file of the database any more', () => {
   const { id } = service.create({ originalText: 'the secret of the locksmith', duration: 1 })
   service.create({ originalText: 'something else', duration: 1 })
@@ -70,18 +50,6 @@ test('a deletion goes all the way on a full disk', async () => {
   })
   expect(service.delete(id)).toBe(true)
   await gone(path)
-})
-
-test('on a full disk the recordings make room for the deletion', () => {
-  const path = join(recordingsDir(), 'a.wav')
-  const id = addRecorded(path)
-  const database = getDatabase()
-  const transaction = database.transaction.bind(database)
-  vi.spyOn(database, 'transaction').mockImplementation((work) => {
-    if (existsSync(path)) throw Object.assign(new Error('database or disk is full'), { code: 'SQLITE_FULL' })
-    return transaction(work)
-  })
-  expect(service.delete(id)).toBe(true)
 })
 
 test('a recording that could not be removed goes at the next start', async () => {

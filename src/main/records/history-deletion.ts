@@ -1,4 +1,3 @@
-import { rmSync } from 'node:fs'
 import { rm } from 'node:fs/promises'
 import { resolve, sep } from 'node:path'
 import { setImmediate } from 'node:timers/promises'
@@ -7,9 +6,7 @@ import { causeOf } from '../../shared/errors.ts'
 import { recordingsDir } from '../audio/recording-store.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
 import { emptyWriteAheadLog, getDatabase } from '../data/database.ts'
-import { deleteTogether } from '../data/deletion.ts'
 import { clearSearchedTable } from '../data/search-index.ts'
-import { askSharingDatabases } from '../data/sharing-databases.ts'
 import { listSyncStates } from '../data/sync-state.ts'
 import { history, memoTags, syncState } from '../data/tables.ts'
 import { getLogger } from '../system/logger.ts'
@@ -46,20 +43,14 @@ export function deleteHistoryLocally(
   alongside?: (result: DeletionResult) => void,
 ): DeletionResult {
   if (target !== 'all' && target.ids.length === 0) return { deleted: 0, ids: [] }
-  const { found, result } = deleteTogether(
-    () => {
-      const found = findEntries(target)
-      const ids = found.map(({ id }) => id)
-      const result = { deleted: deleteEntries(target, ids), ids }
-      noteRemovals(found)
-      alongside?.(result)
-      return { found, result }
-    },
-    () => {
-      const recordings = findEntries(target).filter(({ path }) => isAppRecordingPath(path))
-      for (const { path } of unshared(recordings)) rmSync(path as string, { force: true })
-    },
-  )
+  const { found, result } = getDatabase().transaction(() => {
+    const found = findEntries(target)
+    const ids = found.map(({ id }) => id)
+    const result = { deleted: deleteEntries(target, ids), ids }
+    noteRemovals(found)
+    alongside?.(result)
+    return { found, result }
+  })
   if (result.deleted > 0) {
     emptyWriteAheadLog()
     startRemoval(found)
@@ -114,9 +105,7 @@ function notedRemovals(): FoundEntry[] {
 }
 
 function startRemoval(found: readonly FoundEntry[]): void {
-  removeRecordings(found).catch((thrown) => {
-    log.warn(`Recordings kept, because another account may still need them: ${causeOf(thrown)}`)
-  })
+  removeRecordings(found).catch((thrown) => log.warn(`Recordings not removed yet: ${causeOf(thrown)}`))
 }
 
 function findEntries(target: DeletionTarget): FoundEntry[] {
@@ -144,7 +133,7 @@ async function removeRecordings(found: readonly FoundEntry[]): Promise<void> {
   const database = getDatabase()
   for (let start = 0; start < recordings.length; start += BATCH) {
     const batch = recordings.slice(start, start + BATCH)
-    const left = new Set(await removeRecordingFiles(unshared(batch)))
+    const left = new Set(await removeRecordingFiles(batch))
     // The rest is finished when this account is opened again.
     if (!database.$client.open) return
     const done = batch.filter((recording) => !left.has(recording)).map(({ id }) => REMOVAL + id)
@@ -154,16 +143,4 @@ async function removeRecordings(found: readonly FoundEntry[]): Promise<void> {
       .run()
     await setImmediate()
   }
-}
-
-/** A file goes only when no other database names it any more. */
-function unshared(recordings: readonly FoundEntry[]): readonly FoundEntry[] {
-  const shared = askSharingDatabases((database) => {
-    const isNamed = database.prepare<[string, string | null]>(
-      'SELECT 1 FROM history WHERE id = ? AND audio_local_path = ?',
-    )
-    return recordings.filter(({ id, path }) => isNamed.get(id, path))
-  })
-  const kept = new Set(shared.flat())
-  return recordings.filter((recording) => !kept.has(recording))
 }
