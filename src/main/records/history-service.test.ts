@@ -141,23 +141,8 @@ test('a model names an entry, unless the user was faster or the entry is gone', 
     return [await title, service.getById(id)?.title]
   }
   generate.mockRejectedValueOnce(new Error('busy'))
-  reply('"Weekly plan"')
+  reply('**Weekly** plan\n')
   expect(await titleOf('a text of some length')).toEqual(['Weekly plan', 'Weekly plan'])
-
-  const cut = 'word '.repeat(16).trim()
-  const long = 'a text of some length '.repeat(9)
-  for (const [answer, title, text = long] of [
-    ['A list: 10, 20, 30, 40, 50', undefined, 'See you at nine.'],
-    ['**Title:** Weekly plan', 'Weekly plan'],
-    ["Sure! Here's a short title:\n\n**Weekly plan**", 'Weekly plan'],
-    [`Title: **${'word '.repeat(20)}**`, cut],
-    ['Sure!\nWeekly plan', undefined],
-    ['word '.repeat(60), undefined],
-  ]) {
-    generate.mockRejectedValueOnce(new Error('busy'))
-    reply(answer as string)
-    expect((await titleOf(text))[0]).toBe(title)
-  }
 
   generate.mockRejectedValueOnce(new Error('busy'))
   reply('x'.repeat(120))

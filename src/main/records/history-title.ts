@@ -2,6 +2,7 @@ import { and, eq, isNull } from 'drizzle-orm'
 import { cutText } from '../../shared/cut-text.ts'
 import { causeOf } from '../../shared/errors.ts'
 import { type Instruction, instructionFor } from '../../shared/language/answer-language.ts'
+import { withoutBold } from '../../shared/language/markdown-reading.ts'
 import { getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { history } from '../data/tables.ts'
@@ -32,10 +33,8 @@ export async function generateTitle(id: string): Promise<string | undefined> {
       maxTokens: 50,
       isBackground: true,
     })
-    const title = titleFrom(answer.text)
-    // A weak model may ramble on about a few words, or repeat the first ones: the text says more itself.
-    const isTitle = title && title.length < text.length && !text.startsWith(title)
-    return isTitle && storeTitle(id, title) ? title : undefined
+    const title = cutText(withoutBold(answer.text).trim().replace(/\s+/g, ' '), TITLE_LENGTH)
+    return title && storeTitle(id, title) ? title : undefined
   } catch (thrown) {
     log.warn(`Auto title generation failed: ${causeOf(thrown)}`)
     return undefined
@@ -43,20 +42,6 @@ export async function generateTitle(id: string): Promise<string | undefined> {
     // Pages show the title, and that the model is free again.
     safeSendToRenderer('app:dataChanged', { type: 'session-completed' })
   }
-}
-
-/** Undefined where a model wrote something else than a title. */
-function titleFrom(answer: string): string | undefined {
-  const title = answer
-    .trim()
-    .replace(/\*\*|__|(?!\s)\p{Cc}/gu, '')
-    .replace(/^(?:(?:sure|certainly|of course)[!,.]\s*)?here(?:['’]s| is)[^:\n]{0,60}:\s*/i, '')
-    .replace(/^(?:title|titel|titre|título|заголовок|제목|タイトル|标题|標題)\s*[:：]\s*/i, '')
-    .replace(/^[#*\s"'“‘「]+|[*\s"'”’」]+$/g, '')
-  if (!title || title.includes('\n') || title.length > 2 * TITLE_LENGTH) return undefined
-  if (title.length <= TITLE_LENGTH) return title
-  const cut = cutText(title, TITLE_LENGTH)
-  return cut.slice(0, Math.max(cut.lastIndexOf(' '), 0) || TITLE_LENGTH)
 }
 
 function storeTitle(id: string, title: string): boolean {
