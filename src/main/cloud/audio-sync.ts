@@ -43,11 +43,7 @@ export function isAudioSyncEnabled(): boolean {
 }
 
 /** Answers what the server refused. A recording that is gone or may not be sent has nothing to wait for. */
-export async function pushRecording(
-  context: SyncContext,
-  owner: AudioOwner,
-  id: string,
-): Promise<SyncRemoteError | null> {
+export async function pushAudio(context: SyncContext, owner: AudioOwner, id: string): Promise<SyncRemoteError | null> {
   const [recording] = isAudioSyncEnabled() && isUuid(id) ? findRecordings(owner, [id]) : []
   return recording ? outcomeOf(() => upload(context, owner, id, recording)) : null
 }

@@ -1,5 +1,5 @@
 import { parentOf, type SyncEntity } from '../../shared/cloud/cloud-account.ts'
-import { type AudioOwner, pushRecording } from './audio-sync.ts'
+import { type AudioOwner, pushAudio } from './audio-sync.ts'
 import { completeEntry, enqueueChange, failEntry, listDueEntries, type OutboxEntry, pendingOp } from './outbox.ts'
 import type { SyncRun } from './sync-run.ts'
 
@@ -11,7 +11,7 @@ export async function sendNextRecording(run: SyncRun): Promise<boolean> {
   const entry = nextEntry(run.now())
   if (!entry) return false
   const { entity, rowId } = entry
-  const error = await pushRecording(run.context, OWNERS[entity], rowId)
+  const error = await pushAudio(run.context, OWNERS[entity], rowId)
   run.checkpoint()
   if (error) {
     failEntry(entry, error, run.now())

@@ -12,7 +12,7 @@ type Texts = Pick<typeof meetingSessions.$inferSelect, 'id' | 'rawTranscript' | 
  * Mirrors a meeting's transcript line by line for devices that show it. Another device may have changed one of the
  * meeting's texts meanwhile.
  */
-export async function mirrorTranscript(context: SyncContext, meeting: Texts): Promise<void> {
+export async function pushMeetingSegments(context: SyncContext, meeting: Texts): Promise<void> {
   const { id } = meeting
   for (let mirrored = meeting; ; ) {
     await mirrorLines(context, mirrored)

@@ -25,7 +25,7 @@ export function deleteSession(id: string): void {
     )
   }
   // In one transaction: a deletion that the cloud never hears of would come back.
-  removeMeeting(id, () => syncQueue.pushDelete('meetings', id))
+  deleteMeetingLocally(id, () => syncQueue.pushDelete('meetings', id))
   emptyWriteAheadLog()
   cancelMeetingChat(id)
   clearMeetingChatHistory(id)
@@ -36,7 +36,7 @@ export function deleteSession(id: string): void {
  * Removes a meeting with everything that belongs to it, its recording included, and answers whether it was
  * there. `alongside` runs in the same transaction.
  */
-export function removeMeeting(id: string, alongside?: () => void): boolean {
+export function deleteMeetingLocally(id: string, alongside?: () => void): boolean {
   const isRemoved = getDatabase().transaction((database) => {
     database.delete(meetingMemos).where(eq(meetingMemos.sessionId, id)).run()
     database.delete(meetingDocuments).where(eq(meetingDocuments.sessionId, id)).run()

@@ -6,7 +6,7 @@ import {
 } from '../../shared/meetings/transcript-lines.ts'
 import type { UnifiedSearchResult } from '../../shared/records/types.ts'
 import type { history, meetingMemos, meetingSessions } from '../data/tables.ts'
-import { createUnifiedSearchExcerpt, includesAll } from './search-text.ts'
+import { createUnifiedSearchExcerpt, includesSearchQuery } from './search-text.ts'
 
 export type FoundRecord = Pick<
   typeof history.$inferSelect,
@@ -21,13 +21,13 @@ export type FoundMemo = Pick<typeof meetingMemos.$inferSelect, 'sessionId' | 'co
 export function recordResult(record: FoundRecord, wanted: readonly string[]): UnifiedSearchResult {
   const { id, title, polishedText, originalText, summaryText, createdAt } = record
   const texts = [polishedText, originalText, summaryText]
-  const shown = texts.find((text) => includesAll(text, wanted)) ?? texts.find((text) => text !== null) ?? title
+  const shown = texts.find((text) => includesSearchQuery(text, wanted)) ?? texts.find((text) => text !== null) ?? title
   return {
     source: 'record',
     id,
     title,
     excerpt: createUnifiedSearchExcerpt(shown, wanted),
-    matchedField: includesAll(title, wanted) ? 'title' : 'content',
+    matchedField: includesSearchQuery(title, wanted) ? 'title' : 'content',
     occurredAt: createdAt,
   }
 }
@@ -38,7 +38,7 @@ export function meetingResult(
   wanted: readonly string[],
 ): UnifiedSearchResult {
   const { id, title, editedTranscript, rawTranscript, startedAt } = meeting
-  const transcript = [editedTranscript, rawTranscript].find((text) => includesAll(text, wanted))
+  const transcript = [editedTranscript, rawTranscript].find((text) => includesSearchQuery(text, wanted))
   const line = findMatchingLine(transcript ?? editedTranscript ?? rawTranscript, wanted)
   const note = memo && formatMemoSnippet(memo)
   const shown =
@@ -54,7 +54,7 @@ export function meetingResult(
   }
 
   function matchedField(): UnifiedSearchResult['matchedField'] {
-    if (includesAll(title, wanted) && transcript == null && !note) return 'title'
+    if (includesSearchQuery(title, wanted) && transcript == null && !note) return 'title'
     return transcript == null && line === undefined && note ? 'content' : 'transcript'
   }
 }
@@ -66,7 +66,8 @@ function findMatchingLine(
 ): TranscriptLine | undefined {
   let partial: TranscriptLine | undefined
   for (const line of readTranscriptLines(transcript)) {
-    const has = (texts: readonly string[]) => includesAll(line.text, texts) || includesAll(line.speaker, texts)
+    const has = (texts: readonly string[]) =>
+      includesSearchQuery(line.text, texts) || includesSearchQuery(line.speaker, texts)
     if (has(wanted)) return line
     if (!partial && wanted.length > 1 && wanted.some((text) => has([text]))) partial = line
   }

@@ -9,7 +9,7 @@ export function normalizeUnifiedSearchQuery(query: string): string {
   return query.slice(0, MAX_QUERY_LENGTH).normalize('NFC').trim().replace(/\s+/g, ' ')
 }
 
-export function includesAll(text: string | null | undefined, wanted: readonly string[]): text is string {
+export function includesSearchQuery(text: string | null | undefined, wanted: readonly string[]): text is string {
   if (!text) return false
   const searched = sameLetters(text)
   return wanted.every((each) => searched.includes(sameLetters(each)))
@@ -21,7 +21,7 @@ export function createUnifiedSearchExcerpt(text: string | null | undefined, want
   const plain = withoutBold(text ?? '').replace(/^\s*(?:#{1,6}|[-*])\s+/gm, '')
   const compact = plain.normalize('NFC').replace(/\s+/g, ' ').trim()
   if (compact.length <= EXCERPT_LENGTH) return compact
-  const found = wanted.find((each) => includesAll(compact, [each]))
+  const found = wanted.find((each) => includesSearchQuery(compact, [each]))
   if (found === undefined) return `${compact.slice(0, EXCERPT_LENGTH - 1).trimEnd()}…`
   const context = Math.max(SMALLEST_CONTEXT, Math.floor((EXCERPT_LENGTH - found.length) / 2))
   const start = Math.max(0, sameLetters(compact).indexOf(sameLetters(found)) - context)

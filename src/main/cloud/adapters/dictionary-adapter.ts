@@ -61,7 +61,8 @@ async function sendTerms(context: SyncContext, ids: readonly string[]): Promise<
   for (const outcome of outcomes) {
     const { id } = outcome
     if (outcome.error?.code === ALREADY_THERE) outcome.error = await sendTerm(context, id)
-    if (outcome.error?.code === ALREADY_THERE) outcome.error = await adoptRemoteTerm(context, id, outcome.error)
+    if (outcome.error?.code === ALREADY_THERE)
+      outcome.error = await adoptRemoteDictionaryRow(context, id, outcome.error)
   }
   return outcomes
 }
@@ -91,7 +92,7 @@ function giveUp(id: string): void {
  * The server keeps one term for a word in any case. Where another device has added it already, that term
  * takes the local one's place.
  */
-async function adoptRemoteTerm(
+async function adoptRemoteDictionaryRow(
   context: SyncContext,
   localId: string,
   refusal: SyncRemoteError,

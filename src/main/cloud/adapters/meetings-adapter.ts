@@ -1,9 +1,9 @@
 import { meetingSessions } from '../../data/tables.ts'
-import { removeMeeting } from '../../meetings/meeting-removal.ts'
+import { deleteMeetingLocally } from '../../meetings/meeting-removal.ts'
 import { syncStateRecordingLedger } from '../../meetings/recording/local-recording-ledger.ts'
 import { purgeRemoteAudio } from '../audio-sync.ts'
 import type { TableAdapter } from '../sync-types.ts'
-import { mirrorTranscript } from '../transcript-sync.ts'
+import { pushMeetingSegments } from '../transcript-sync.ts'
 import { beginning, choice, integer, json, moment, STAYS_HERE, text } from './columns.ts'
 import { hasRow, listVersions, putRow, readRows } from './local-rows.ts'
 import { receiveRow } from './receive-row.ts'
@@ -42,7 +42,7 @@ export const meetingsAdapter: TableAdapter = {
   push: (context, ids) =>
     sendRows(context, rows, ids, {
       async follow(meeting, columns) {
-        if (columns.some((name) => name.endsWith('_transcript'))) await mirrorTranscript(context, meeting)
+        if (columns.some((name) => name.endsWith('_transcript'))) await pushMeetingSegments(context, meeting)
       },
     }),
   async pushDeletes(context, ids) {
@@ -58,5 +58,5 @@ export const meetingsAdapter: TableAdapter = {
           : [],
       put: (values, stored) => putRow(meetingSessions, values, stored),
     }),
-  deleteLocal: (id) => removeMeeting(id),
+  deleteLocal: (id) => deleteMeetingLocally(id),
 }
