@@ -13,7 +13,7 @@ interface Listener {
 
 /** A token is renewed while it still works, because it may be on its way for a while. */
 const MARGIN_MS = 90_000
-/** After a failure the service is left alone for this long at least. */
+/** After a failure the service is left alone for this long. */
 const PAUSE_MS = 10_000
 
 /**
@@ -82,8 +82,7 @@ export class AccountSession {
         this.#isClosed = true
         this.#listener.onOver()
       } else {
-        const pause = thrown instanceof NoTokenError ? thrown.pauseMs : 0
-        this.#failure = { thrown, until: performance.now() + Math.max(PAUSE_MS, pause) }
+        this.#failure = { thrown, until: performance.now() + PAUSE_MS }
       }
       throw thrown
     }

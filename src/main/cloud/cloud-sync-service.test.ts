@@ -281,7 +281,7 @@ test('only the sign-in service’s own refusal ends a session', async () => {
   backend.fault = undefined
   dictate('during all that')
   const isSent = async () => {
-    await service.pushAll()
+    await service.pushAll().catch(() => {})
     return isOnServer('during all that')
   }
   await hurrying(() => eventually(isSent))

@@ -27,12 +27,9 @@ export class SessionOverError extends Error {
 /** No token for now. Whoever syncs takes it for a dead network and tries again later. */
 export class NoTokenError extends TypeError {
   override readonly name = 'NoTokenError'
-  /** How long the service asks to be left alone. */
-  readonly pauseMs: number
 
-  constructor(reason: string, pauseMs = 0) {
+  constructor(reason: string) {
     super(`fetch failed: no valid session, ${reason}`)
-    this.pauseMs = pauseMs
   }
 }
 
@@ -45,13 +42,13 @@ export async function requestTokens(refreshToken: string): Promise<SessionTokens
     body: JSON.stringify({ refresh_token: refreshToken }),
     signal: AbortSignal.timeout(RENEWAL_TIMEOUT_MS),
   })
-  const { ok, status, headers } = response
+  const { ok, status } = response
   const answer = parseJsonOrNull(await response.text())
   if (ok && isTokens(answer)) return answer
   if (status >= 400 && status < 500 && !PASSING_STATUSES.includes(status) && isOwnRefusal(answer)) {
     throw new SessionOverError(`The sign-in service answers ${status}: ${JSON.stringify(answer)}`)
   }
-  throw new NoTokenError(`the sign-in service answers ${status}`, 1000 * (Number(headers.get('retry-after')) || 0))
+  throw new NoTokenError(`the sign-in service answers ${status}`)
 }
 
 export async function endSession(accessToken: string): Promise<void> {
