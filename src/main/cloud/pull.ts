@@ -63,24 +63,29 @@ export async function pullChanges(run: SyncRun): Promise<void> {
   }
   await attempt('tombstones', () => pullTombstones(run))
 
-  const tagKeys = await attempt('memo_tags', () => fetchRemoteMemoTagKeys(context.remote, context.userId))
-  const builtins = await attempt('builtin_instructions', () => fetchRemoteBuiltins(context))
-  const settings = await attempt('user_settings', () => fetchRemoteSettings(context))
-  run.checkpoint()
-  // What the server doesn't have was deleted, unless it never had it or the whole account is gone.
-  if (isReconciled() && (settings || areSettingsWaiting())) {
-    if (tagKeys && !failed.has('history')) {
-      const reconcile = () => reconcileMemoTags(tagKeys, pendingOps('memo_tags'), run.now())
-      countPulled('memo_tags', await attempt('memo_tags', reconcile))
+  // What the server doesn't have was deleted, unless it never had it.
+  if (isReconciled()) {
+    if (!failed.has('history')) {
+      const pullTags = async () => {
+        const keys = await fetchRemoteMemoTagKeys(context.remote, context.userId)
+        run.checkpoint()
+        return reconcileMemoTags(keys, pendingOps('memo_tags'), run.now())
+      }
+      countPulled('memo_tags', await attempt('memo_tags', pullTags))
     }
-    if (builtins) {
-      const apply = () => applyRemoteBuiltins(builtins, pendingOps('builtin_instructions'))
-      countPulled('custom_instructions', await attempt('builtin_instructions', apply))
+    const pullBuiltins = async () => {
+      const builtins = await fetchRemoteBuiltins(context)
+      run.checkpoint()
+      return applyRemoteBuiltins(builtins, pendingOps('builtin_instructions'))
     }
+    countPulled('custom_instructions', await attempt('builtin_instructions', pullBuiltins))
   }
-  if (settings && !areSettingsWaiting()) {
-    countPulled('user_settings', await attempt('user_settings', () => Number(applyRemoteSettings(settings))))
+  const pullSettings = async () => {
+    const settings = await fetchRemoteSettings(context)
+    run.checkpoint()
+    return Number(settings !== null && !areSettingsWaiting() && applyRemoteSettings(settings))
   }
+  countPulled('user_settings', await attempt('user_settings', pullSettings))
 
   run.checkpoint()
   result.isUpToDate = failed.size === 0

@@ -36,14 +36,6 @@ export async function fetchRemoteSettings({ remote, userId }: SyncContext): Prom
   return row ?? null
 }
 
-/**
- * Whether the server still knows the account, by the row that each one has once it was compared. To those who are
- * still signed in, a deleted account looks as if every row in it had been deleted.
- */
-export async function isAccountThere(context: SyncContext): Promise<boolean> {
-  return (await fetchRemoteSettings(context)) !== null || areSettingsWaiting()
-}
-
 export function areSettingsWaiting(): boolean {
   return pendingOp('user_settings', SETTINGS_ROW_ID) !== null
 }

@@ -8,7 +8,6 @@ import { getSyncState } from '../data/sync-state.ts'
 import { dictionary, history, meetingMemos, meetingSessions, ragChunks, ragDocuments } from '../data/tables.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getDictionaryService } from '../dictionary/dictionary-service.ts'
-import { getCustomInstructionService } from '../instructions/custom-instruction-service.ts'
 import { syncStateRecordingLedger } from '../meetings/recording/local-recording-ledger.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { getMemoService } from '../records/memo-service.ts'
@@ -387,18 +386,6 @@ test('a tag that is taken off and put on again survives a first sending that fai
   await account.engine.runFullSync()
   expect(getMemoService().getAllTags()).toEqual([{ tag: 'work', count: 1 }])
   expect(await elsewhere('select tag from memo_tags')).toEqual([{ tag: 'work' }])
-})
-
-test('an account that was deleted elsewhere takes nothing of this computer with it', async () => {
-  getMemoService().addTag(addEntry('tagged'), 'work')
-  getCustomInstructionService().update('builtin-formal', { prompt: 'Politely' })
-  await account.engine.runFullSync()
-  await elsewhere('delete from auth.users')
-  await account.engine.runFullSync()
-  account.clockOffset = 200 * DAY
-  await account.engine.runFullSync()
-  expect([entries(), getMemoService().getAllTags()]).toEqual([['tagged'], [{ tag: 'work', count: 1 }]])
-  expect(getCustomInstructionService().getById('builtin-formal')?.prompt).toBe('Politely')
 })
 
 test('a computer keeps its place when its settings are lost, notices that another device disconnected it, and is new after the next sign-in', async () => {

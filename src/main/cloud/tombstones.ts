@@ -12,7 +12,6 @@ import { dropEntry, pendingOp, pendingOps } from './outbox.ts'
 import { sendRecordingAgain } from './recording-uploads.ts'
 import type { RemoteRow, SyncCursor } from './remote-port.ts'
 import { readRemoteVersions } from './remote-versions.ts'
-import { isAccountThere } from './settings-sync.ts'
 import { LAST_PULL_AT, markChanged, type SyncRun } from './sync-run.ts'
 import type { TableAdapter } from './sync-types.ts'
 import { readNews } from './table-reading.ts'
@@ -159,8 +158,6 @@ async function reconcileAfterPrunedTombstones(run: SyncRun): Promise<void> {
     const local = adapter.listLocalVersions()
     if (local.length === 0) continue
     const remoteIds = await listAllRemoteIds(run, adapter)
-    if (!(await isAccountThere(run.context))) throw new Error('The account is gone, and its rows with it')
-    run.checkpoint()
     const pending = pendingOps(adapter.entity)
     for (const { id } of local) {
       const isKept = remoteIds.has(id) || pending.has(id) || adapter.isInProgress?.(id)
