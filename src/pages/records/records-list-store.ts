@@ -47,9 +47,6 @@ export class RecordsListStore {
   #pinned: readonly HistoryEntry[] = []
   /** The source that the loaded pages are from. */
   #loadedSource: RecordsSource | null = null
-  #removals = 0
-  /** When the range was last read whole: with each removal since, the pages on the server begin one record earlier. */
-  #removalsInRange = 0
 
   constructor(port: RecordsPort, onChange: (state: RecordsListState) => void = () => undefined, pageSize = PAGE_SIZE) {
     this.#port = port
@@ -68,10 +65,9 @@ export class RecordsListStore {
     const generation = this.#nextGeneration()
     const status = this.#state.status === 'ready' ? 'ready' : 'loading'
     this.#publish({ status, loadingMore: false, loadMoreFailed: false })
-    const removals = this.#removals
     const page = await this.#fetchPage(source, 0, this.#pageSize)
     if (generation !== this.#generation) return
-    if (page) this.#publishRange(page, 1, removals)
+    if (page) this.#publishRange(page, 1)
     else this.#publish({ ...INITIAL_RECORDS_STATE, status: 'error' })
   }
 
@@ -81,10 +77,9 @@ export class RecordsListStore {
     const generation = this.#nextGeneration()
     const pages = Math.max(1, this.#state.loadedPages)
     if (this.#state.status === 'error') this.#publish({ status: 'loading' })
-    const removals = this.#removals
     const page = await this.#fetchPage(this.#source, 0, pages * this.#pageSize)
     if (generation !== this.#generation) return
-    if (page) this.#publishRange(page, pages, removals)
+    if (page) this.#publishRange(page, pages)
     else if (this.#state.status === 'ready') this.#publish({ loadingMore: false })
     else this.#publish({ ...INITIAL_RECORDS_STATE, status: 'error' })
   }
@@ -95,18 +90,13 @@ export class RecordsListStore {
     if (this.#source !== this.#loadedSource) return
     const generation = this.#generation
     const next = this.#state.loadedPages
-    const removals = this.#removals
-    const readsWholeRange = removals !== this.#removalsInRange
     this.#publish({ loadingMore: true, loadMoreFailed: false })
-    const page = readsWholeRange
-      ? await this.#fetchPage(this.#source, 0, (next + 1) * this.#pageSize)
-      : await this.#fetchPage(this.#source, next, this.#pageSize)
+    const page = await this.#fetchPage(this.#source, next, this.#pageSize)
     if (generation !== this.#generation) return
     if (!page) {
       this.#publish({ loadingMore: false, loadMoreFailed: true })
       return
     }
-    if (readsWholeRange) this.#removalsInRange = removals
     this.#publish({
       entries: mergeRecords(this.#state.entries, page.entries),
       total: page.total,
@@ -139,11 +129,9 @@ export class RecordsListStore {
     this.#pinned = this.#pinned.filter((entry) => entry.id !== id)
     const entries = this.#state.entries.filter((entry) => entry.id !== id)
     if (entries.length === this.#state.entries.length) return
-    this.#removals += 1
-    const total = Math.max(0, this.#state.total - 1)
-    this.#publish({ entries, total })
-    // The last page may have moved up whole into the range that counts as loaded.
-    if (entries.length < total && !hasMoreRecords(this.#state, this.#pageSize)) void this.reload()
+    this.#publish({ entries, total: Math.max(0, this.#state.total - 1) })
+    // Every later page begins one record earlier now.
+    void this.reload()
   }
 
   /** Every record was deleted: nothing that was fetched by itself may come back. */
@@ -160,9 +148,8 @@ export class RecordsListStore {
     return this.#port.fetchPage(source, page, pageSize).catch(() => null)
   }
 
-  #publishRange(page: HistoryListPage, loadedPages: number, removals: number): void {
+  #publishRange(page: HistoryListPage, loadedPages: number): void {
     this.#loadedSource = this.#source
-    this.#removalsInRange = removals
     const entries = keepUnchanged(this.#state.entries, mergeRecords(this.#pinned, page.entries))
     this.#publish({
       entries,
