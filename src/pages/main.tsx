@@ -7,13 +7,11 @@ import { createRoot } from 'react-dom/client'
 import { expectLocalAi } from './home/use-home-data.ts'
 import { App } from './shell/app.tsx'
 import { loadLanguage } from './texts/i18n.tsx'
-import { chooseLinuxFont } from './ui/installed-font.ts'
 
 const root = document.getElementById('root')
 if (root) {
-  void firstSettings.then(async ({ theme, language, localAiWasOff, linuxFont }) => {
+  void firstSettings.then(async ({ theme, language, localAiWasOff }) => {
     expectLocalAi(localAiWasOff === true)
-    const font = chooseLinuxFont(linuxFont)
-    createRoot(root).render(<App theme={theme} language={await loadLanguage(language)} linuxFont={font} />)
+    createRoot(root).render(<App theme={theme} language={await loadLanguage(language)} />)
   })
 }

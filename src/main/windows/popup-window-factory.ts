@@ -136,7 +136,7 @@ export function recoverPopupRenderer(window: BrowserWindow, name: string, reason
 
 /** Gives the page its colours and its language; a later sheet wins over the earlier ones. */
 function injectPopupTheme({ webContents }: BrowserWindow): void {
-  const css = buildPopupThemeCss(configGet('theme'), nativeTheme.shouldUseDarkColors, configGet('linuxFont'))
+  const css = buildPopupThemeCss(configGet('theme'), nativeTheme.shouldUseDarkColors, process.platform)
   webContents.insertCSS(css).catch((failure) => log.warn('팝업 테마 CSS 주입 실패', failure))
 
   const language = JSON.stringify(configGet('language'))

@@ -33,12 +33,12 @@ function SyncedLocale() {
 }
 
 /** Begins with the stored theme and language, and follows their changes. */
-export function App(first: { theme: unknown; language: Language; linuxFont: string | null }) {
+export function App(first: { theme: unknown; language: Language }) {
   const themeKey = useWindowTheme(first.theme)
   useSystemAudioCapture()
   useEffect(followKeyboardLayout, [])
   return (
-    <LibraryProvider themeKey={themeKey} linuxFont={first.linuxFont}>
+    <LibraryProvider themeKey={themeKey}>
       <I18nProvider first={first.language} save={saveLocale}>
         <SyncedLocale />
         <AppNavigationProvider>

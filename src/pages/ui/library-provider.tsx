@@ -9,6 +9,7 @@ import {
 import { type ReactNode, useLayoutEffect } from 'react'
 import { buildCssVars } from '../../shared/theme/css-variables.ts'
 import type { ThemeKey } from '../../shared/theme/palettes.ts'
+import { desktopApi } from '../desktop-api.ts'
 
 /** Its variables are in library.css. */
 const theme = createTheme({
@@ -35,7 +36,6 @@ type Shades = [string, string, string, string, string, string, string, string, s
 
 interface LibraryProviderProps {
   themeKey: ThemeKey
-  linuxFont: string | null
   children: ReactNode
 }
 
@@ -43,11 +43,13 @@ interface LibraryProviderProps {
  * Gives all components the theme. The library's own provider would work out the variables of a dozen colours that no
  * page shows, before the window's first picture.
  */
-export function LibraryProvider({ themeKey, linuxFont, children }: LibraryProviderProps) {
+export function LibraryProvider({ themeKey, children }: LibraryProviderProps) {
   // The library knows light and dark; the palettes are all dark ones.
   const scheme = themeKey === 'light' ? 'light' : 'dark'
   useLayoutEffect(() => document.documentElement.setAttribute('data-mantine-color-scheme', scheme), [scheme])
-  const variables = Object.entries(buildCssVars(themeKey, linuxFont)).map(([name, value]) => `${name}:${value}`)
+  const variables = Object.entries(buildCssVars(themeKey, desktopApi.platform)).map(
+    ([name, value]) => `${name}:${value}`,
+  )
   return (
     <MantineContext value={CONTEXT[scheme]}>
       <MantineThemeProvider theme={theme}>

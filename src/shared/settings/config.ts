@@ -44,8 +44,6 @@ export interface ConfigValues {
   ollamaServerUrl: string
   /** Until the home page knows, it keeps the place of its notice about that. */
   localAiWasOff: boolean
-  /** The first font of the program's list that this Linux has, empty for none; null elsewhere, and until it is known. */
-  linuxFont: string | null
   onlineApiUrl: string
   appUsageMode: 'local' | 'online' | null
   authToken: string | null
@@ -150,7 +148,6 @@ export const CONFIG_DEFAULTS: Readonly<ConfigValues> = {
   llmModelId: 'gemma4:e4b',
   ollamaServerUrl: 'http://127.0.0.1:11434',
   localAiWasOff: false,
-  linuxFont: null,
   onlineApiUrl: '',
   appUsageMode: null,
   authToken: null,

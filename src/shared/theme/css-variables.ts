@@ -1,12 +1,11 @@
 import { STATUS, type ThemeKey } from './palettes.ts'
-import { CONTROL, FONT_MONO, fontsFor, MOTION, RADIUS, SPACE, TAG, WEIGHT } from './scales.ts'
+import { CONTROL, FONT_MONO, FONT_SANS, FONT_SANS_ON_LINUX, MOTION, RADIUS, SPACE, TAG, WEIGHT } from './scales.ts'
 import { RAW } from './tokens.ts'
 
 export type CssVariables = Record<`--vy-${string}`, string>
 
 /** The variables that every window page styles itself with. */
-export function buildCssVars(themeKey: ThemeKey, linuxFont: string | null = null): CssVariables {
-  const fonts = fontsFor(linuxFont)
+export function buildCssVars(themeKey: ThemeKey, platform?: string): CssVariables {
   const raw = RAW[themeKey]
   return {
     ...group('bg', raw.bg, [
@@ -102,8 +101,7 @@ export function buildCssVars(themeKey: ThemeKey, linuxFont: string | null = null
     '--vy-scrim': themeKey === 'light' ? 'rgba(17,24,39,0.32)' : 'rgba(0,0,0,0.6)',
     '--vy-overlay-soft': 'color-mix(in srgb, var(--vy-text-primary) 6%, transparent)',
     '--vy-overlay-strong': 'color-mix(in srgb, var(--vy-text-primary) 12%, transparent)',
-    '--vy-font-sans': fonts.sans,
-    ...(fonts.korean !== fonts.sans && { '--vy-font-korean': fonts.korean }),
+    '--vy-font-sans': platform === 'linux' ? FONT_SANS_ON_LINUX : FONT_SANS,
     '--vy-font-mono': FONT_MONO,
   }
 }

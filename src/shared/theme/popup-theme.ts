@@ -28,13 +28,13 @@ export function resolvePopupThemeKey(themeMode: unknown, prefersDark = true): Th
   return (themeMode === 'auto' || themeMode === 'system') && !prefersDark ? 'light' : 'dark'
 }
 
-export function getPopupThemeVars(themeMode: unknown, prefersDark = true, linuxFont?: string | null): CssVariables {
+export function getPopupThemeVars(themeMode: unknown, prefersDark = true, platform?: string): CssVariables {
   const themeKey = resolvePopupThemeKey(themeMode, prefersDark)
-  return { ...buildCssVars(themeKey, linuxFont), ...popupAliases(themeKey) }
+  return { ...buildCssVars(themeKey, platform), ...popupAliases(themeKey) }
 }
 
-export function buildPopupThemeCss(themeMode: unknown, prefersDark = true, linuxFont?: string | null): string {
-  const declarations = Object.entries(getPopupThemeVars(themeMode, prefersDark, linuxFont)).map(
+export function buildPopupThemeCss(themeMode: unknown, prefersDark = true, platform?: string): string {
+  const declarations = Object.entries(getPopupThemeVars(themeMode, prefersDark, platform)).map(
     ([name, value]) => `  ${name}: ${value};`,
   )
   return `:root {\n${declarations.join('\n')}\n}`

@@ -60,20 +60,6 @@ function fontStack(...families: string[]): string {
   return families.map((family) => (family.includes(' ') ? `"${family}"` : family)).join(',')
 }
 
-/** "Sans" is what Linux ends with anyway, and the Korean font what it finds for letters that such a one lacks. */
-const [LINUX, KOREAN_ON_LINUX] = ['Sans', '"Noto Sans CJK KR"']
-
-/**
- * The fonts of all text, and those of Korean pages. Linux has hardly any of the usual ones, and looks up each missing
- * one anew for each size and weight of text: there `listed` is the first that it has, or empty.
- */
-export function fontsFor(listed: string | null): { sans: string; korean: string } {
-  if (listed === null) return { sans: FONT_SANS, korean: FONT_SANS }
-  const sans = [listed || LINUX, KOREAN_ON_LINUX, 'sans-serif'].join(',')
-  // There Latin letters are from the Korean font as well: two would differ, and take twice the time to load.
-  return { sans, korean: listed ? sans : `${KOREAN_ON_LINUX},${sans}` }
-}
-
 export const FONT_SANS = fontStack(
   'Pretendard Variable',
   'Pretendard',
@@ -88,6 +74,9 @@ export const FONT_SANS = fontStack(
   'Malgun Gothic',
   'sans-serif',
 )
+
+/** Linux has hardly any of those, and looks up each missing one anew for each size and weight of text. */
+export const FONT_SANS_ON_LINUX = fontStack('Sans', 'Noto Sans CJK KR', 'sans-serif')
 
 /**
  * A Korean sans-serif follows the Latin monospace families directly: those have no Hangul, and the
