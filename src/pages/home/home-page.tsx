@@ -24,7 +24,7 @@ import { PhysicalButton } from '../ui/physical-button.tsx'
 import { Tooltip } from '../ui/tooltip.tsx'
 import { FileDropZone } from './file-drop-zone.tsx'
 import classes from './home.module.css'
-import { type HomeData, isLocalAiOff, useHomeData } from './use-home-data.ts'
+import { type HomeData, useHomeData } from './use-home-data.ts'
 
 export function HomePage() {
   const { t, locale } = useI18n()
@@ -52,8 +52,8 @@ export function HomePage() {
           {t('home.action.newMeeting')}
         </PhysicalButton>
         <CaptionToggle {...data} />
+        {data.polishesLocally && data.llmConnected === false && <LocalAiOff />}
       </div>
-      <LocalAiOff {...data} />
       <TodaySummary stats={data.stats} />
       <div className={classes.columns}>
         <Section title={t('home.recentRecords')} onViewAll={() => navigate('records')}>
@@ -78,13 +78,11 @@ export function HomePage() {
   )
 }
 
-/** Until it is known, the place is kept where it was off the last time: no record moves away under the pointer. */
-function LocalAiOff(data: HomeData) {
+/** Beside the buttons: it comes later than the page, and below them it would push the records away under the pointer. */
+function LocalAiOff() {
   const { t } = useI18n()
-  const isOff = isLocalAiOff(data)
-  if (!(isOff ?? data.localAiWasOff)) return null
   return (
-    <div role="status" className={classes.offline} style={{ visibility: isOff ? undefined : 'hidden' }}>
+    <div role="status" className={classes.offline}>
       <IconAlertTriangle size={18} aria-hidden="true" />
       <span>{t('home.status.llmOffline')}</span>
       <PhysicalButton size="sm" onClick={openModelGuide}>

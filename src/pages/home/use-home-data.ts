@@ -14,39 +14,28 @@ export interface HomeData {
   records: readonly HistoryEntry[] | null
   meetings: readonly MeetingSessionListItem[] | null
   llmConnected: boolean | null
-  /** Whether a dictation goes through the local model server, where that is on; null while not known. */
-  polishesLocally: boolean | null
-  /** What the last time was known of that. */
-  localAiWasOff: boolean
+  /** Whether a dictation goes through the local model server, where that is on. */
+  polishesLocally: boolean
   captionState: CaptionState
   meetingRecording: boolean
 }
 
-const NOTHING_YET = {
+const NOTHING_YET: HomeData = {
   stats: null,
   records: null,
   meetings: null,
   llmConnected: null,
-  polishesLocally: null,
+  polishesLocally: false,
   captionState: 'inactive',
   meetingRecording: false,
-} satisfies Partial<HomeData>
-
-let localAiWasOff = false
-
-/** Told before the first page is drawn, which keeps a place for the notice from its first picture on. */
-export function expectLocalAi(wasOff: boolean): void {
-  localAiWasOff = wasOff
 }
-
-export const wasLocalAiOff = () => localAiWasOff
 
 /**
  * What the home page shows, always from its latest load. An answer that a newer load or a state
  * event has overtaken is dropped, since it left the main process earlier.
  */
 export function useHomeData(): HomeData {
-  const [data, setData] = useState<HomeData>(() => ({ ...NOTHING_YET, localAiWasOff }))
+  const [data, setData] = useState(NOTHING_YET)
   const counters = useRef({ load: 0, llm: 0, caption: 0 })
 
   const load = useCallback(() => {
@@ -114,18 +103,5 @@ export function useHomeData(): HomeData {
     }
   }, [load])
 
-  const isOff = isLocalAiOff(data)
-  useEffect(() => {
-    if (isOff === null || isOff === localAiWasOff) return
-    localAiWasOff = isOff
-    desktopApi.config.set({ key: 'localAiWasOff', value: isOff }).catch(() => undefined)
-  }, [isOff])
-
   return data
-}
-
-/** Null while it isn't known. */
-export function isLocalAiOff({ polishesLocally, llmConnected }: HomeData): boolean | null {
-  if (polishesLocally === false) return false
-  return polishesLocally === null || llmConnected === null ? null : !llmConnected
 }

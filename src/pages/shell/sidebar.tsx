@@ -14,7 +14,6 @@ import {
 import { type ReactNode, useEffect, useState } from 'react'
 import type { TextKey } from '../../shared/texts/text-key.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
-import { wasLocalAiOff } from '../home/use-home-data.ts'
 import { useAppNavigation } from '../navigation/navigation.tsx'
 import { type AppRoute, PRIMARY_ROUTES, TOOL_ROUTES } from '../navigation/routes.ts'
 import { useI18n } from '../texts/i18n.tsx'
@@ -158,18 +157,11 @@ function StatusLine({ onOpenGuide }: { onOpenGuide: () => void }) {
   const connection = useModelServerStatus()
   // While it works, the server counts as "connecting".
   const isOff = connection === 'disconnected'
-  const keepsPlace = connection === null && wasLocalAiOff()
   return (
     <div role="status" className={classes.statusLine}>
       <Led color={connection === null ? 'off' : isOff ? 'orange' : 'green'} size={7} />
-      {connection === null && <span data-over={keepsPlace || undefined}>{t('shell.localAi.checking')}</span>}
-      {connection !== null && !isOff && t('shell.localAi.connected')}
-      {(isOff || keepsPlace) && (
-        <span style={{ display: 'contents', visibility: isOff ? undefined : 'hidden' }}>
-          {t('shell.localAi.offline')}
-          <LinkButton onClick={onOpenGuide}>{t('shell.localAi.setup')}</LinkButton>
-        </span>
-      )}
+      {t(`shell.localAi.${connection === null ? 'checking' : isOff ? 'offline' : 'connected'}`)}
+      {isOff && <LinkButton onClick={onOpenGuide}>{t('shell.localAi.setup')}</LinkButton>}
     </div>
   )
 }

@@ -42,8 +42,6 @@ export interface ConfigValues {
   llmBackend: 'local' | 'online'
   llmModelId: string
   ollamaServerUrl: string
-  /** Until the home page knows, it keeps the place of its notice about that. */
-  localAiWasOff: boolean
   onlineApiUrl: string
   appUsageMode: 'local' | 'online' | null
   authToken: string | null
@@ -147,7 +145,6 @@ export const CONFIG_DEFAULTS: Readonly<ConfigValues> = {
   llmBackend: 'local',
   llmModelId: 'gemma4:e4b',
   ollamaServerUrl: 'http://127.0.0.1:11434',
-  localAiWasOff: false,
   onlineApiUrl: '',
   appUsageMode: null,
   authToken: null,
