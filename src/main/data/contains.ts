@@ -3,39 +3,38 @@ import { sameLetters } from '../../shared/texts/same-letters.ts'
 import { getDatabase } from './database.ts'
 import { hasAllFtsTables, type SearchedTable, searchedText } from './search-index.ts'
 
-/** The search tables find no shorter texts. */
-const INDEXED = /^[^\0]{3,}$/u
-
-/** For short texts, such as words: in either case, with accents or without. */
+/** The one "contains" match of the local data: "%" and "_" that a user types match themselves. */
 export function contains(column: Column, text: string): SQL {
-  getDatabase().$client.function('same_letters', { deterministic: true }, (value) => sameLetters(String(value)))
-  return sql`instr(same_letters(${column}), ${sameLetters(text)}) > 0`
+  return sql`${column} LIKE ${containsPattern(text)} ESCAPE '\\'`
 }
 
-/** For rows with long texts, which have search tables: the numbers of those that hold all that is wanted. */
+function containsPattern(text: string): string {
+  return `%${escapeLikePattern(text)}%`
+}
+
+function escapeLikePattern(text: string): string {
+  return text.replace(/[\\%_]/g, '\\$&')
+}
+
+/** The same for rows with long texts, which have search tables: the numbers of those that hold all that is wanted. */
 export function findRows(table: SearchedTable, wanted: readonly string[]): number[] {
   const { $client } = getDatabase()
   const hasIndex = hasAllFtsTables($client)
-  const indexed = wanted.filter((text) => hasIndex && INDEXED.test(text))
-  const others = wanted.filter((text) => !indexed.includes(text))
-  const searches = indexed.map(() => `SELECT rowid FROM ${table}_fts WHERE search_text MATCH ?`)
-  if (others.length > 0) {
-    const conditions = others.map(() => `${searchedText(table)} LIKE ? ESCAPE '\\'`)
-    searches.push(`SELECT rowid FROM ${table} WHERE ${conditions.join(' AND ')}`)
-  }
-  const find = $client.prepare<string[], number>(searches.join(' INTERSECT '))
-  return find.pluck().all(...indexed.map(toFtsTrigramPhrase), ...others.map(containsPattern))
+  const searches = wanted.map((text) => {
+    const phrase = hasIndex && toFtsTrigramPhrase(text)
+    return phrase
+      ? { rows: `${table}_fts WHERE search_text MATCH ?`, value: phrase }
+      : { rows: `${table} WHERE ${searchedText(table)} LIKE ? ESCAPE '\\'`, value: containsPattern(text) }
+  })
+  return $client
+    .prepare<string[], number>(searches.map(({ rows }) => `SELECT rowid FROM ${rows}`).join(' INTERSECT '))
+    .pluck()
+    .all(...searches.map(({ value }) => value))
 }
 
-/** As it is typed, for the search tables of earlier versions, or without accents. */
-function toFtsTrigramPhrase(text: string): string {
-  const ways = new Set([text.toLowerCase(), sameLetters(text)])
-  return [...ways].map((way) => `"${way.replaceAll('"', '""')}"`).join(' OR ')
-}
-
-/** "%" and "_" that a user types match themselves. */
-function containsPattern(text: string): string {
-  return `%${text.replace(/[\\%_]/g, '\\$&')}%`
+/** Null for texts that the search tables can't find. */
+function toFtsTrigramPhrase(text: string): string | null {
+  return /^[^\0]{3,}$/u.test(text) ? `"${sameLetters(text).replaceAll('"', '""')}"` : null
 }
 
 /** "+" has the rows read in the order that is asked for, which is quicker than to sort thousands of them. */

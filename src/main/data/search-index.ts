@@ -7,7 +7,7 @@ type Connection = BetterSqlite3.Database
 
 const log = getLogger('database')
 
-const BACKFILL_FLAG = 'fts5Backfill:v1'
+const BACKFILL_FLAG = 'fts5Backfill:v3'
 
 /** What each search table holds of its base table: these columns, joined by line feeds. */
 const SEARCHED_COLUMNS = {

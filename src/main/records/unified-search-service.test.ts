@@ -1,6 +1,6 @@
 import { expect, test } from 'vitest'
 import { request } from '../../../desktop-stand-in/steering.ts'
-import { closeCurrent, getDatabase, openLocal } from '../data/database.ts'
+import { getDatabase } from '../data/database.ts'
 import { history, meetingMemos, meetingSessions } from '../data/tables.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { registerHistoryHandlers, registerUnifiedSearchHandlers } from './requests.ts'
@@ -88,17 +88,6 @@ test.each([
 ])('%j finds %j, whatever its capitals and accents', (query, text) => {
   addRecords(text)
   expect(search(query).results.map(({ excerpt }) => excerpt)).toEqual([text])
-})
-
-test('search tables of an earlier version stay, and find what is typed with its accents', () => {
-  addRecords('Số 9 Đường Láng.')
-  const { $client } = getDatabase()
-  $client.exec(`DROP TABLE history_fts;
-    CREATE VIRTUAL TABLE history_fts USING fts5(row_id UNINDEXED, search_text, tokenize = 'trigram');
-    INSERT INTO history_fts (rowid, row_id, search_text) SELECT rowid, id, original_text FROM history`)
-  closeCurrent()
-  openLocal()
-  expect(['đường láng', 'duong lang'].map((query) => search(query).total)).toEqual([1, 0])
 })
 
 test('shows where a match was found, newest first', () => {
