@@ -1,7 +1,7 @@
 import {
   formatTranscriptLines,
   formatTranscriptTimestamp,
-  readTranscriptLines,
+  parseTranscriptLines,
   type TranscriptLine,
 } from '../../shared/meetings/transcript-lines.ts'
 import type { UnifiedSearchResult } from '../../shared/records/types.ts'
@@ -39,10 +39,9 @@ export function meetingResult(
 ): UnifiedSearchResult {
   const { id, title, editedTranscript, rawTranscript, startedAt } = meeting
   const transcript = [editedTranscript, rawTranscript].find((text) => includesSearchQuery(text, wanted))
-  const line = findMatchingLine(transcript ?? editedTranscript ?? rawTranscript, wanted)
+  const line = findMatchingTranscriptSegmentSnippet(transcript ?? editedTranscript ?? rawTranscript, wanted)
   const note = memo && formatMemoSnippet(memo)
-  const shown =
-    (line && formatTranscriptLines([line])) ?? transcript ?? note ?? editedTranscript ?? rawTranscript ?? title
+  const shown = line?.text ?? transcript ?? note ?? editedTranscript ?? rawTranscript ?? title
   return {
     source: 'meeting',
     id,
@@ -60,18 +59,12 @@ export function meetingResult(
 }
 
 /** The first line whose text or speaker has all that is wanted, or else some of it. */
-function findMatchingLine(
-  transcript: string | null | undefined,
-  wanted: readonly string[],
-): TranscriptLine | undefined {
-  let partial: TranscriptLine | undefined
-  for (const line of readTranscriptLines(transcript)) {
-    const has = (texts: readonly string[]) =>
-      includesSearchQuery(line.text, texts) || includesSearchQuery(line.speaker, texts)
-    if (has(wanted)) return line
-    if (!partial && wanted.length > 1 && wanted.some((text) => has([text]))) partial = line
-  }
-  return partial
+function findMatchingTranscriptSegmentSnippet(transcript: string | null | undefined, wanted: readonly string[]) {
+  const lines = parseTranscriptLines(transcript)
+  const has = ({ text, speaker }: TranscriptLine, texts: readonly string[]) =>
+    includesSearchQuery(text, texts) || includesSearchQuery(speaker, texts)
+  const line = lines.find((each) => has(each, wanted)) ?? lines.find((each) => wanted.some((text) => has(each, [text])))
+  return line && { text: formatTranscriptLines([line]), timestampMs: line.timestampMs }
 }
 
 function formatMemoSnippet({ timestampMs, content }: FoundMemo): string {
