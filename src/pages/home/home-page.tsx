@@ -21,6 +21,7 @@ import { LinkButton } from '../ui/link-button.tsx'
 import { Page } from '../ui/page.tsx'
 import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
+import { TactileBadge } from '../ui/tactile-badge.tsx'
 import { Tooltip } from '../ui/tooltip.tsx'
 import { FileDropZone } from './file-drop-zone.tsx'
 import classes from './home.module.css'
@@ -216,7 +217,11 @@ function MeetingRow({ meeting }: { meeting: MeetingSessionListItem }) {
           {duration}
         </small>
       </span>
-      <MeetingStatusBadge status={meeting.status} />
+      {meeting.status === 'processing' ? (
+        <TactileBadge tone="accent">{t('home.meetingInProgress')}</TactileBadge>
+      ) : (
+        <MeetingStatusBadge status={meeting.status} />
+      )}
     </button>
   )
 }

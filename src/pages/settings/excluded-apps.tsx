@@ -17,9 +17,6 @@ interface ExcludedAppsProps {
   between: ReactNode
 }
 
-/** As the system names its programs. */
-const EXAMPLES = window.desktopApi?.platform === 'win32' ? 'KeePass.exe, bank.exe' : 'KeePassXC, Bank'
-
 /** The applications in which nothing is read or counted, with a proposal when one can't be read anyway. */
 export function ExcludedApps({ telemetry, flash, refresh, between }: ExcludedAppsProps) {
   const { t } = useI18n()
@@ -75,7 +72,7 @@ export function ExcludedApps({ telemetry, flash, refresh, between }: ExcludedApp
           <TextInput
             className={classes.field}
             aria-labelledby={labelId}
-            placeholder={EXAMPLES}
+            placeholder={t('input.consent.excludedAppsPlaceholder')}
             spellCheck={false}
             disabled={!telemetry}
             value={text}
