@@ -1,8 +1,6 @@
 import { TextInput } from '@mantine/core'
 import { useEffect, useRef, useState } from 'react'
 import { writesText } from '../../shared/language/writing-models.ts'
-import type { SuggestionSkipReason } from '../../shared/suggestions/policy.ts'
-import type { TextKey } from '../../shared/texts/text-key.ts'
 import type { SuggestionConfigPatch, SuggestionState } from '../../shared/typing/suggestion-state.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { PlaceText, useSettingsPlace } from '../navigation/place-text.tsx'
@@ -18,28 +16,6 @@ const NUMBER_FIELDS = {
   minPrefixChars: 'input.suggestion.minPrefix',
   requestTimeoutMs: 'input.suggestion.timeout',
 } as const
-
-/** What the user can make sense of; why a suggestion was closed or accepted, they know. */
-const SKIP_REASONS: Partial<Record<string, TextKey>> = {
-  'password-field': 'input.suggestion.skip.password',
-  'selection-active': 'input.suggestion.skip.selection',
-  'not-editable': 'input.suggestion.skip.noField',
-  'excluded-app': 'input.suggestion.skip.excludedApp',
-  'caret-unknown': 'input.suggestion.skip.caret',
-  'not-typing': 'input.suggestion.skip.notTyping',
-  'address-input': 'input.suggestion.skip.address',
-  'empty-prefix': 'input.suggestion.skip.tooShort',
-  'prefix-too-short': 'input.suggestion.skip.tooShort',
-  composing: 'input.suggestion.skip.stillTyping',
-  debounce: 'input.suggestion.skip.stillTyping',
-  'model-unavailable': 'input.suggestion.skip.modelOff',
-  'rate-limited': 'input.suggestion.skip.rateLimit',
-  'budget-exhausted': 'input.suggestion.skip.budget',
-  stale: 'input.suggestion.skip.changed',
-  unchanged: 'input.suggestion.skip.unchanged',
-  cooldown: 'input.suggestion.skip.pause',
-  'generation-failed': 'input.suggestion.skip.failed',
-} satisfies Partial<Record<SuggestionSkipReason, TextKey>>
 type NumberField = keyof typeof NUMBER_FIELDS
 
 interface SuggestionSettingsProps {
@@ -60,14 +36,6 @@ export function SuggestionSettings({ state, hasConsent, configure, refresh }: Su
   )
   const modelId = state?.modelId ?? ''
   const isOn = state?.enabled === true
-  const [refusal, setRefusal] = useState<string | null>(null)
-  // What has happened since says more.
-  // biome-ignore lint/correctness/useExhaustiveDependencies: with each state
-  useEffect(() => setRefusal(null), [state])
-  const skipReason = SKIP_REASONS[refusal ?? state?.lastSkipReason ?? '']
-  /** Pressed here, it often finds no text to go on with: a button that then does nothing would seem broken. */
-  const suggestNow = () =>
-    whenAnswered(desktopApi.suggestion.requestNow(), (outcome) => setRefusal(outcome.ok ? null : outcome.reason))
   return (
     <>
       <SwitchRow
@@ -119,7 +87,7 @@ export function SuggestionSettings({ state, hasConsent, configure, refresh }: Su
         )}
       />
       <div className={classes.feedbackLine}>
-        <PhysicalButton disabled={!isOn} onClick={suggestNow}>
+        <PhysicalButton disabled={!isOn} onClick={() => void desktopApi.suggestion.requestNow()}>
           {t('input.suggestion.requestNow')}
         </PhysicalButton>
         <SettingNote>
@@ -128,7 +96,9 @@ export function SuggestionSettings({ state, hasConsent, configure, refresh }: Su
             ` · ${t('input.suggestion.latency', { ms: state.lastLatencyMs })}`}
         </SettingNote>
       </div>
-      {skipReason && <SettingNote>{t('input.suggestion.lastSkip', { reason: t(skipReason) })}</SettingNote>}
+      {state?.lastSkipReason && (
+        <SettingNote>{t('input.suggestion.lastSkip', { reason: state.lastSkipReason })}</SettingNote>
+      )}
     </>
   )
 }
