@@ -3,7 +3,6 @@ import { useState } from 'react'
 import { errorText } from '../../shared/errors/explain-error.ts'
 import type { Failure } from '../../shared/errors.ts'
 import { answerOf, desktopApi } from '../desktop-api.ts'
-import { SettingsText } from '../navigation/place-text.tsx'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { useExclusive } from '../ui/use-exclusive.ts'
@@ -55,7 +54,7 @@ export function CommandTest({ input, setInput, outcome, request, isBusy, run }: 
       )}
       {outcome.failure && (
         <p role="alert" className={classes.failure}>
-          <SettingsText text={t('tools.commands.test.failed', { reason: errorText(outcome.failure, t) })} />
+          {t('tools.commands.test.failed', { reason: errorText(outcome.failure, t) })}
         </p>
       )}
     </div>

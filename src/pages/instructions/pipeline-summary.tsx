@@ -1,4 +1,3 @@
-import { PlaceText, useSettingsPlace } from '../navigation/place-text.tsx'
 import { useI18n } from '../texts/i18n.tsx'
 import classes from './commands.module.css'
 import { type CommandPipeline, llmActionLabelKey } from './pipeline-model.ts'
@@ -6,7 +5,6 @@ import { type CommandPipeline, llmActionLabelKey } from './pipeline-model.ts'
 /** Tells in words what happens to a dictation. */
 export function PipelineSummary({ pipeline }: { pipeline: CommandPipeline }) {
   const { t } = useI18n()
-  const settingsPlace = useSettingsPlace()
   const { choice, steps } = describe(pipeline, t)
   return (
     <div className={classes.summary}>
@@ -16,9 +14,7 @@ export function PipelineSummary({ pipeline }: { pipeline: CommandPipeline }) {
       </p>
       <ol aria-label={t('tools.commands.pipeline.stepsLabel')}>
         {[t('tools.commands.pipeline.stepStt'), ...steps, t('tools.commands.pipeline.stepInsert')].map((step) => (
-          <li key={step}>
-            <PlaceText text={step} places={[settingsPlace('llm')]} />
-          </li>
+          <li key={step}>{step}</li>
         ))}
       </ol>
     </div>

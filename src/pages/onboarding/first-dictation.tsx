@@ -4,7 +4,6 @@ import { useEffect, useState } from 'react'
 import { presentError } from '../../shared/errors/error-presentation.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
 import { DictationHint } from '../keys/dictation-hint.tsx'
-import { PlaceText, placeNamed, useSettingsPlace } from '../navigation/place-text.tsx'
 import { openSettings } from '../navigation/window-events.ts'
 import { SpeechModelDownload } from '../settings/speech-model-download.tsx'
 import { useBetterSpeechModel } from '../settings/use-better-speech-model.ts'
@@ -38,12 +37,7 @@ export function FirstDictation({ onClose }: { onClose: () => void }) {
           <SpeechModelDownload model={better} engine={engine} hears />
         </div>
       )}
-      <p>
-        <PlaceText
-          text={t('onboarding.done.desc')}
-          places={[{ pattern: placeNamed(t('nav.settings'), 'Settings'), open: () => openSettings('stt') }]}
-        />
-      </p>
+      <p>{t('onboarding.done.desc')}</p>
       <div className={classes.footer}>
         <span className={classes.spacer} />
         <PhysicalButton tone="accent" onClick={onClose}>
@@ -57,7 +51,6 @@ export function FirstDictation({ onClose }: { onClose: () => void }) {
 /** Says where to look when there is no microphone, or when the first try has missed it. */
 function MissingMicrophone() {
   const { t } = useI18n()
-  const settingsPlace = useSettingsPlace()
   const [isMissing, setIsMissing] = useState(false)
   useEffect(() => {
     whenAnswered(desktopApi.audio.getDevices(), (devices) => setIsMissing(devices.length === 0))
@@ -68,7 +61,7 @@ function MissingMicrophone() {
   if (!isMissing) return null
   return (
     <p role="alert" className={classes.failure}>
-      <PlaceText text={t('zared.error.micOpen')} places={[settingsPlace('audio')]} />
+      {t('zared.error.micOpen')}
     </p>
   )
 }

@@ -2,7 +2,6 @@ import { Group, Modal } from '@mantine/core'
 import { type ReactNode, useState } from 'react'
 import { SERVICE_ADDRESSES } from '../../shared/settings/service-addresses.ts'
 import { providerMeta } from '../../shared/speech/providers.ts'
-import { PlaceText, useSettingsPlace } from '../navigation/place-text.tsx'
 import { useI18n } from '../texts/i18n.tsx'
 import { CopyLine } from '../ui/copy-line.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
@@ -25,9 +24,9 @@ export function CodexOAuthGuideModal({ open, onClose }: KeyGuideProps) {
   const { t } = useI18n()
   const [tab, setTab] = useState<(typeof TABS)[number]>('apiKey')
   const bodies = {
-    apiKey: <ApiKeySteps onClose={onClose} />,
+    apiKey: <ApiKeySteps />,
     codex: <CodexSteps />,
-    providers: <Providers onClose={onClose} />,
+    providers: <Providers />,
   }
   return (
     <Modal
@@ -75,10 +74,9 @@ function Step({ title, action, children }: { title: string; action?: ReactNode; 
   )
 }
 
-function ApiKeySteps({ onClose }: Pick<KeyGuideProps, 'onClose'>) {
+function ApiKeySteps() {
   const { t } = useI18n()
   const openAddress = useOpenAddress()
-  const settingsPlace = useSettingsPlace()
   return (
     <>
       <Intro title={t('codexGuide.apiKey.introTitle')} text={t('codexGuide.apiKey.introDesc')} />
@@ -97,9 +95,7 @@ function ApiKeySteps({ onClose }: Pick<KeyGuideProps, 'onClose'>) {
         <p data-warning>{t('codexGuide.apiKey.step2.warning')}</p>
       </Step>
       <Step title={t('codexGuide.apiKey.step3.title')}>
-        <p>
-          <PlaceText text={t('codexGuide.apiKey.step3.desc')} places={[settingsPlace('stt', onClose)]} />
-        </p>
+        <p>{t('codexGuide.apiKey.step3.desc')}</p>
       </Step>
     </>
   )
@@ -124,15 +120,12 @@ function CodexSteps() {
   )
 }
 
-function Providers({ onClose }: Pick<KeyGuideProps, 'onClose'>) {
+function Providers() {
   const { t } = useI18n()
   const openAddress = useOpenAddress()
-  const settingsPlace = useSettingsPlace()
   return (
     <>
-      <p>
-        <PlaceText text={t('codexGuide.providers.intro')} places={[settingsPlace('stt', onClose)]} />
-      </p>
+      <p>{t('codexGuide.providers.intro')}</p>
       {PROVIDERS.map((id) => {
         const name = providerMeta(id)?.name ?? id
         return (

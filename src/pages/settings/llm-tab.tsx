@@ -1,8 +1,6 @@
 import type { ConfigValues } from '../../shared/settings/config.ts'
 import { desktopApi } from '../desktop-api.ts'
 import type { ModelServer } from '../language/use-model-server.ts'
-import { PlaceText, placeNamed } from '../navigation/place-text.tsx'
-import { openSettings } from '../navigation/window-events.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { LocalModelRows } from './local-model-rows.tsx'
@@ -83,10 +81,7 @@ function OnlineRows({ config, onUpdateConfig }: Omit<LlmSettingsTabProps, 'serve
     onUpdateConfig('userEmail', null)
   }
   const account = () => {
-    if (!config.authToken) {
-      const about = { pattern: placeNamed(t('settings.tabs.about'), 'About'), open: () => openSettings('about') }
-      return <PlaceText text={t('settings.llm.accountSignedOut')} places={[about]} />
-    }
+    if (!config.authToken) return t('settings.llm.accountSignedOut')
     return config.userEmail
       ? t('settings.llm.accountSignedIn', { email: config.userEmail })
       : t('settings.llm.accountSignedInNoEmail')

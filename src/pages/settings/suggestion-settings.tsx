@@ -3,7 +3,6 @@ import { useEffect, useRef, useState } from 'react'
 import { writesText } from '../../shared/language/writing-models.ts'
 import type { SuggestionConfigPatch, SuggestionState } from '../../shared/typing/suggestion-state.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
-import { PlaceText, useSettingsPlace } from '../navigation/place-text.tsx'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { TactileBadge } from '../ui/tactile-badge.tsx'
@@ -27,7 +26,6 @@ interface SuggestionSettingsProps {
 
 export function SuggestionSettings({ state, hasConsent, configure, refresh }: SuggestionSettingsProps) {
   const { t } = useI18n()
-  const shortcutSettings = useSettingsPlace()('general')
   const [models, setModels] = useState<readonly string[]>([])
   useEffect(
     () =>
@@ -76,7 +74,7 @@ export function SuggestionSettings({ state, hasConsent, configure, refresh }: Su
       />
       <SettingRow
         label={t('input.suggestion.onScreenLabel')}
-        description={<PlaceText text={t('input.suggestion.keyHint')} places={[shortcutSettings]} />}
+        description={t('input.suggestion.keyHint')}
         control={() => (
           <>
             {state?.generating && <SettingNote tone="warning">{t('input.suggestion.generating')}</SettingNote>}

@@ -4,7 +4,6 @@ import { useSystemAudioCapture } from '../captions/use-system-audio-capture.ts'
 import { desktopApi } from '../desktop-api.ts'
 import { followKeyboardLayout } from '../keys/keyboard-layout.ts'
 import { AppNavigationProvider } from '../navigation/navigation.tsx'
-import { SettingsText } from '../navigation/place-text.tsx'
 import { I18nProvider, type Language, useI18n } from '../texts/i18n.tsx'
 import { LibraryProvider } from '../ui/library-provider.tsx'
 import { NotifyProvider } from '../ui/notices.tsx'
@@ -42,7 +41,7 @@ export function App(first: { theme: unknown; language: Language }) {
       <I18nProvider first={first.language} save={saveLocale}>
         <SyncedLocale />
         <AppNavigationProvider>
-          <NotifyProvider Text={SettingsText}>
+          <NotifyProvider>
             <Shell />
           </NotifyProvider>
         </AppNavigationProvider>

@@ -2,7 +2,6 @@ import { Modal, Select, Textarea, TextInput } from '@mantine/core'
 import { type FormEvent, useEffect, useState } from 'react'
 import { sameLetters } from '../../shared/texts/same-letters.ts'
 import { desktopApi, whenAnswered } from '../desktop-api.ts'
-import { PlaceText, placeNamed, useSettingsPlace } from '../navigation/place-text.tsx'
 import { useI18n } from '../texts/i18n.tsx'
 import { PhysicalButton } from '../ui/physical-button.tsx'
 import { SearchInput } from '../ui/search-input.tsx'
@@ -47,28 +46,25 @@ export function SupportModal({ onClose }: { onClose: () => void }) {
         />
       )}
       <div role="tabpanel" aria-label={t(`support.tab.${tab}`)} className={classes.panel}>
-        {tab === 'faq' ? <Faq onContact={() => setTab('contact')} /> : <Contact />}
+        {tab === 'faq' ? <Faq /> : <Contact />}
       </div>
     </Modal>
   )
 }
 
-function Faq({ onContact }: { onContact: () => void }) {
+function Faq() {
   const { t } = useI18n()
-  const settingsPlace = useSettingsPlace()
   const [search, setSearch] = useState('')
   const query = sameLetters(search.trim())
-  const contact = { pattern: placeNamed(t('support.tab.contact'), 'Contact us'), open: onContact }
   /** None leads to a form that isn't there. */
   const stepsOf = (answer: string) =>
     answer
       .split('\n')
-      .filter((step) => SUPPORT_EMAIL || !contact.pattern.test(step))
+      .filter((step) => SUPPORT_EMAIL || !step.includes(t('support.tab.contact')))
       .join('\n')
   const entries = (['mic', 'gpu'] as const)
     .map((id) => ({ id, question: t(`support.faq.${id}.q`), answer: stepsOf(t(`support.faq.${id}.a`)) }))
     .filter(({ question, answer }) => [question, answer].some((text) => sameLetters(text).includes(query)))
-  const places = [settingsPlace('audio'), contact]
   return (
     <>
       <SearchInput
@@ -81,9 +77,7 @@ function Faq({ onContact }: { onContact: () => void }) {
       {entries.map(({ id, question, answer }) => (
         <section key={id} className={classes.entry}>
           <h3>{question}</h3>
-          <p>
-            <PlaceText text={answer} places={places} />
-          </p>
+          <p>{answer}</p>
         </section>
       ))}
     </>

@@ -1,6 +1,5 @@
 import { IconAlertTriangle, IconCircleCheck, IconCircleX, IconInfoCircle, IconX } from '@tabler/icons-react'
 import {
-  type ComponentType,
   createContext,
   type ReactNode,
   type Ref,
@@ -41,16 +40,13 @@ export function useNotify(): Notify {
   return notify
 }
 
-/** Draws a message, with links where it names a place. */
-type MessageText = ComponentType<{ text: string }>
-
 interface ShownNotice extends NotifyOptions {
   key: number
   position: ListPosition | null
 }
 
 /** Shows one notice at a time. A new notice ends the one before it, as if its time had run out. */
-export function NotifyProvider({ Text, children }: { Text: MessageText; children: ReactNode }) {
+export function NotifyProvider({ children }: { children: ReactNode }) {
   const [shown, setShown] = useState<ShownNotice | null>(null)
   // As a state it would have the whole page drawn twice at the start.
   const stack = useRef<HTMLDivElement>(null)
@@ -90,7 +86,6 @@ export function NotifyProvider({ Text, children }: { Text: MessageText; children
           <Notice
             key={shown.key}
             notice={shown}
-            Text={Text}
             onAction={() => {
               const action = shown.action
               settle(false)
@@ -115,13 +110,12 @@ export function InNoticeStack({ children }: { children: ReactNode }) {
 }
 
 interface NoticeProps {
-  Text: MessageText
   notice: ShownNotice
   onAction: () => void
   onClose: () => void
 }
 
-function Notice({ notice, Text, onAction, onClose }: NoticeProps) {
+function Notice({ notice, onAction, onClose }: NoticeProps) {
   const { severity, action, message, position, onExpire } = notice
   // With a screen reader it takes longer to hear what is gone and to take it back.
   const isWayBack = position !== null && onExpire !== undefined
@@ -166,9 +160,7 @@ function Notice({ notice, Text, onAction, onClose }: NoticeProps) {
 
   return (
     <NoticeBar ref={bar} severity={severity} onClose={onClose}>
-      <span>
-        <Text text={message} />
-      </span>
+      <span>{message}</span>
       {action && (
         <PhysicalButton ref={actionButton} size="sm" tone="ghost" className={classes.noticeAction} onClick={onAction}>
           {action.label}
