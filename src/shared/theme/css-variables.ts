@@ -7,69 +7,19 @@ export type CssVariables = Record<`--vy-${string}`, string>
 /** The variables that every window page styles itself with. */
 export function buildCssVars(themeKey: ThemeKey, platform?: string): CssVariables {
   const raw = RAW[themeKey]
+  const { card, inner, button, small } = RADIUS
+  const { purple, orange, red, green, blue, cyan, cyanBg } = TAG
   return {
-    ...group('bg', raw.bg, [
-      'app',
-      'card',
-      'cardHover',
-      'elevated',
-      'input',
-      'sidebar',
-      'inset',
-      'chassis',
-      'crtBezel',
-      'crtGlass',
-    ]),
-    ...group('text', raw.text, ['primary', 'secondary', 'tertiary']),
+    ...group('bg', raw.bg),
+    ...group('text', raw.text),
     '--vy-text-inverse': raw.accent.ink,
-    ...group('text', raw.text, ['label', 'disabled', 'engraving', 'inactive', 'dimLabel', 'muted', 'hover']),
-    ...group('border', raw.border, ['subtle', 'default', 'strong']),
-    ...group('shadow', raw.shadow, [
-      'card',
-      'buttonBase',
-      'chassis',
-      'inset',
-      'insetDeep',
-      'buttonRaised',
-      'buttonPressed',
-      'screenGlow',
-      'tooltip',
-      'overlay',
-    ]),
-    ...group('accent', raw.accent, [
-      'main',
-      'dim',
-      'glow',
-      'light',
-      'dark',
-      'solid',
-      'solidHover',
-      'crtPhosphor',
-      'crtPhosphorDim',
-      'ink',
-    ]),
-    ...group('glass', raw.glass, [
-      'surface',
-      'raised',
-      'hairline',
-      'hairlineStrong',
-      'sheen',
-      'borderGradient',
-      'blur',
-      'specular',
-    ]),
-    ...group('gradient', raw.gradient, ['accent', 'logo', 'bar', 'barAlt', 'wave1', 'wave2', 'wave3', 'wave4']),
-    ...group('glow', raw.glow, ['accent', 'soft', 'card', 'cardHover']),
-    ...group('status', STATUS[themeKey], [
-      'success',
-      'successBg',
-      'warning',
-      'warningBg',
-      'danger',
-      'dangerBg',
-      'info',
-      'infoBg',
-    ]),
+    ...group('border', raw.border),
+    ...group('shadow', raw.shadow),
+    ...group('accent', raw.accent),
+    ...group('glass', raw.glass),
+    ...group('gradient', raw.gradient),
+    ...group('glow', raw.glow),
+    ...group('status', STATUS[themeKey]),
     '--vy-space-1': SPACE.s1,
     '--vy-space-2': SPACE.s2,
     '--vy-space-3': SPACE.s3,
@@ -92,8 +42,8 @@ export function buildCssVars(themeKey: ThemeKey, platform?: string): CssVariable
     '--vy-ease-out': MOTION.easeOut,
     '--vy-ease-in': MOTION.easeIn,
     '--vy-ease-soft': MOTION.easeSoft,
-    ...group('radius', RADIUS, ['card', 'inner', 'button', 'small']),
-    ...group('tag', TAG, ['purple', 'orange', 'red', 'green', 'blue', 'cyan', 'cyanBg']),
+    ...group('radius', { card, inner, button, small }),
+    ...group('tag', { purple, orange, red, green, blue, cyan, cyanBg }),
     // These name other variables and are resolved by the page, so that they follow a later override.
     '--vy-bg-inset-soft': 'color-mix(in srgb, var(--vy-bg-inset) 70%, transparent)',
     '--vy-bg-card-soft': 'color-mix(in srgb, var(--vy-bg-card) 70%, transparent)',
@@ -106,6 +56,6 @@ export function buildCssVars(themeKey: ThemeKey, platform?: string): CssVariable
   }
 }
 
-function group<Key extends string>(area: string, values: Record<Key, string>, keys: readonly Key[]): CssVariables {
-  return Object.fromEntries(keys.map((key) => [`--vy-${area}-${key}`, values[key]]))
+function group(area: string, values: Readonly<Record<string, string>>): CssVariables {
+  return Object.fromEntries(Object.entries(values).map(([key, value]) => [`--vy-${area}-${key}`, value]))
 }
