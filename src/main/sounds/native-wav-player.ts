@@ -3,7 +3,6 @@ import { existsSync } from 'node:fs'
 import { causeOf } from '../../shared/errors.ts'
 import { loadForeignFunctions } from '../system/foreign-functions.ts'
 import { getLogger } from '../system/logger.ts'
-import { runAside } from '../system/run-aside.ts'
 
 const log = getLogger('NativeWavPlayer')
 
@@ -25,15 +24,12 @@ function startPlayer(filePath: string): void {
         .load('winmm.dll')
         .func('int __stdcall PlaySoundW(str16 path, uintptr_t module, uint32_t flags)')
       if (!playOnWindows(filePath, 0, WINDOWS_FLAGS)) log.debug('Sound play failed')
-    } else if (process.platform === 'darwin') {
-      execFile('/usr/bin/afplay', [filePath], (failure) => {
-        if (failure) log.debug(`afplay failed: ${failure.message}`)
-      })
-    } else {
-      runAside('aplay', ['-q', filePath], (status) => {
-        if (status !== 0) log.debug(`aplay failed: ${status}`)
-      })
+      return
     }
+    const player = process.platform === 'darwin' ? '/usr/bin/afplay' : 'aplay'
+    execFile(player, [filePath], (failure) => {
+      if (failure) log.debug(`${player} failed: ${failure.message}`)
+    })
   } catch (thrown) {
     log.debug(`Sound play error: ${causeOf(thrown)}`)
   }
