@@ -152,43 +152,30 @@ test('whoever opens a page with a key goes on in it, and hears how much a search
   await main.locator('[aria-live]', { hasText: /^60 results$/ }).waitFor({ state: 'attached' })
 })
 
-test.runIf(existsSync(electron))(
-  'a screen reader on Linux is told what windows show, also without the focus',
-  async () => {
-    await using started = new AsyncDisposableStack()
-    const display = started.adopt(await openDisplay(), (display) => display.stop())
-    const desktop = started.adopt(await openAccessibleDesktop(display), (desktop) => desktop.stop())
-    const { environment } = desktop
-    const status = ['--session', '--print-reply', '--dest=org.a11y.Bus', '/org/a11y/bus']
-    const setOn = [...status, 'org.freedesktop.DBus.Properties.Set', 'string:org.a11y.Status']
-    for (const name of ['IsEnabled', 'ScreenReaderEnabled']) {
-      execFileSync('dbus-send', [...setOn, `string:${name}`, 'variant:boolean:true'], { env: environment })
-    }
-    const other = await startProgram({ settings: { language: 'en' }, display, environment })
-    started.defer(async () => void (await other.stop()))
-    vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', environment.DBUS_SESSION_BUS_ADDRESS)
-    const bus = await openAccessibilityBus()
-    if (!bus) throw new Error('There is no accessibility bus')
-    started.defer(() => bus.close())
-    const namesBelow = async (element: Accessible): Promise<unknown[]> => {
-      const children = await childrenOf(bus, element).catch(() => [])
-      const names = await Promise.all(children.map(namesBelow))
-      return [await bus.property(element, 'Accessible.Name').catch(() => ''), ...names.flat()]
-    }
-    const root = ['org.a11y.atspi.Registry', '/org/a11y/atspi/accessible/root'] as const
-    await until('the buttons', async () => (await namesBelow(root)).includes('Records'))
-
-    const long = 'Please tell the team that we have moved the next release to Thursday.'
-    writeRecords(other.dataFolder, [{ text: 'Call Ann' }, { text: long, minutesAgo: 30 }])
-    await desktop.openEditor()
-    const announced = desktop.hearAnnouncements()
-    await display.press('ctrl+shift+v')
-    await until('the picker', () => announced.length === 1)
-    await display.press('Down')
-    await until('the next entry', () => announced.length === 2)
-    expect(announced).toEqual(['Recent dictation, Call Ann, just now', `${long.slice(0, 60)}…, 30m ago`])
-  },
-)
+test.runIf(existsSync(electron))('a screen reader on Linux is told what the window shows', async () => {
+  await using started = new AsyncDisposableStack()
+  const display = started.adopt(await openDisplay(), (display) => display.stop())
+  const desktop = started.adopt(await openAccessibleDesktop(display), (desktop) => desktop.stop())
+  const { environment } = desktop
+  const status = ['--session', '--print-reply', '--dest=org.a11y.Bus', '/org/a11y/bus']
+  const setOn = [...status, 'org.freedesktop.DBus.Properties.Set', 'string:org.a11y.Status']
+  for (const name of ['IsEnabled', 'ScreenReaderEnabled']) {
+    execFileSync('dbus-send', [...setOn, `string:${name}`, 'variant:boolean:true'], { env: environment })
+  }
+  const other = await startProgram({ settings: { language: 'en' }, display, environment })
+  started.defer(async () => void (await other.stop()))
+  vi.stubEnv('DBUS_SESSION_BUS_ADDRESS', environment.DBUS_SESSION_BUS_ADDRESS)
+  const bus = await openAccessibilityBus()
+  if (!bus) throw new Error('There is no accessibility bus')
+  started.defer(() => bus.close())
+  const namesBelow = async (element: Accessible): Promise<unknown[]> => {
+    const children = await childrenOf(bus, element).catch(() => [])
+    const names = await Promise.all(children.map(namesBelow))
+    return [await bus.property(element, 'Accessible.Name').catch(() => ''), ...names.flat()]
+  }
+  const root = ['org.a11y.atspi.Registry', '/org/a11y/atspi/accessible/root'] as const
+  await until('the buttons', async () => (await namesBelow(root)).includes('Records'))
+})
 
 test('every page fits into the narrow tile that a window manager may give it', async () => {
   const session = await main.context().newCDPSession(main)

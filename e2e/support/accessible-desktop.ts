@@ -1,8 +1,7 @@
-import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
+import { type ChildProcess, spawn } from 'node:child_process'
 import { mkdtempSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { createInterface } from 'node:readline'
 import { chromiumPath } from '../../desktop-stand-in/chromium-path.ts'
 import { type Display, end } from './display.ts'
 import { removeFolder } from './remove-folder.ts'
@@ -21,12 +20,8 @@ export interface AccessibleDesktop {
   openTextWindow(title?: string): Promise<TextWindow>
   /** Any other page in Chromium, found by its title. */
   openPage(title: string, page: string): Promise<ChildProcess>
-  /** What screen readers are told to say from now on. */
-  hearAnnouncements(): readonly string[]
   stop(): Promise<void>
 }
-
-const ACCESSIBILITY_BUS = ['--dest=org.a11y.Bus', '/org/a11y/bus', 'org.a11y.Bus.GetAddress']
 
 export async function openAccessibleDesktop(display: Display): Promise<AccessibleDesktop> {
   const folder = mkdtempSync(join(tmpdir(), 'vyra-desktop-'))
@@ -71,18 +66,6 @@ export async function openAccessibleDesktop(display: Display): Promise<Accessibl
       values.push('--password-store=basic')
       if (process.getuid?.() === 0) values.push('--no-sandbox')
       return open(title, chromiumPath(), ...values, `--app=data:text/html,${encodeURIComponent(page)}`)
-    },
-    hearAnnouncements() {
-      const find = ['--session', '--print-reply=literal', ...ACCESSIBILITY_BUS]
-      const address = execFileSync('dbus-send', find, { env: environment, encoding: 'utf8' }).trim()
-      const monitor = spawn('dbus-monitor', ['--address', address, "type='signal',member='Announcement'"])
-      programs.push(monitor)
-      const heard: string[] = []
-      createInterface(monitor.stdout).on('line', (line) => {
-        const [, text] = /variant\s+string "(.*)"$/.exec(line) ?? []
-        if (text) heard.push(text)
-      })
-      return heard
     },
     async stop() {
       for (const window of windows.splice(0)) await window.close()

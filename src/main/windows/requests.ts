@@ -2,14 +2,12 @@ import { app } from 'electron'
 import { ErrorCode, ipcError } from '../../shared/errors.ts'
 import { handle, listen } from '../ipc/handle.ts'
 import { getMainWindow } from '../ipc/main-window-reference.ts'
-import { announce } from './announcements.ts'
 import { hideResultPopup } from './result-popup.ts'
 import { openExternalSafe } from './web-contents-hardening.ts'
 
 export function registerWindowHandlers(): void {
   listen('window:quit', () => app.quit())
   listen('window:hideResultPopup', () => hideResultPopup())
-  listen('popup:announce', announce)
   handle('window:isMaximized', () => getMainWindow()?.isMaximized() ?? false)
 
   handle(

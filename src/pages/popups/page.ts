@@ -48,9 +48,7 @@ export function announce(...texts: (string | false | null | undefined)[]): void 
   const text = texts.filter(Boolean).join(', ')
   if (!text) return
   announceTimer = window.setTimeout(() => {
-    // There they heed no page that is behind another program's window.
-    if (navigator.userAgent.includes('Linux')) send('popup:announce', text)
-    else announced.replaceChildren(make('span', '', text))
+    announced.replaceChildren(make('span', '', text))
   }, ANNOUNCE_AFTER_MS)
 }
 document.body.append(announced)

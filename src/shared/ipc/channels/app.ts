@@ -38,7 +38,6 @@ export const appChannels = {
     /** Whether there is no compositor, so that all that is transparent would be black. */
     'popup:cutOut': toPopup<{ isNeeded: boolean }>(),
     'popup:panelsChanged': oneWay<Rectangle[]>('popup'),
-    'popup:announce': oneWay<string>('popup'),
   },
   POPUP_RESULT: {
     'result:measured': oneWay<PanelSize>('popup'),
