@@ -248,11 +248,6 @@ export class BrowserWindow extends EventEmitter {
     this.#ask('setIgnoreMouseEvents', ...(options === undefined ? [isIgnoring] : [isIgnoring, options]))
   }
 
-  /** Its windows are cut out by what they show. */
-  setShape(rects: Electron.Rectangle[]): void {
-    this.#ask('setShape', rects)
-  }
-
   setSkipTaskbar(isSkipped: boolean): void {
     this.#ask('setSkipTaskbar', isSkipped)
   }

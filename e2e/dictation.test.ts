@@ -86,14 +86,11 @@ test('a program that hangs keeps what was copied in it, and holds up no dictatio
 })
 
 test('a double press records without a held key, until the next press', async () => {
-  const { display, window } = dictation
+  const { window } = dictation
   pressTwice(dictation.display.name, DICTATION_KEY_CODE)
   await dictation.logged(/mode: hands-free/)
   await dictation.logged(/The recording has been played/)
   expect(await tipState()).toBe('recording')
-  // This display has no compositor, and all around the tip would be black.
-  const shape = /shape extents: +(\d+)x(\d+)/.exec(await display.run('xwininfo', '-shape', '-name', 'Recording'))
-  expect(Number(shape?.[1])).toBeLessThan(310)
   await press('key', DICTATION_KEY)
   await until('the text', async () => (await window.text()) === 'These words were spoken.')
 })

@@ -1,13 +1,14 @@
 import { BrowserWindow, type BrowserWindowConstructorOptions, nativeTheme } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
-import { buildPopupThemeCss } from '../../shared/theme/popup-theme.ts'
+import { buildPopupThemeCss, resolvePopupThemeKey } from '../../shared/theme/popup-theme.ts'
+import { RAW } from '../../shared/theme/tokens.ts'
 import { canSendToWindow } from '../ipc/broadcast.ts'
 import { bridgeScriptPath, loadWindowPage } from '../ipc/window-pages.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { steadyNow } from '../system/steady-clock.ts'
 import { acceptMousePresses } from '../system/win32/mouse-presses.ts'
-import { cutOutIfNeeded } from './cut-out.ts'
+import { askX11Display } from '../system/x11/display.ts'
 import { flushPopupMessages, holdPopupMessages } from './popup-messages.ts'
 import { hardenWindowContents } from './web-contents-hardening.ts'
 
@@ -49,6 +50,10 @@ const log = getLogger('PopupWindow')
 const livePopups = new Set<BrowserWindow>()
 const lastPopupReloadAt = new WeakMap<BrowserWindow, number>()
 
+/** Without one, all that is transparent is black. */
+const hasCompositor = () => askX11Display()?.ownerOf('_NET_WM_CM_S0') !== 0
+const panelColour = () => RAW[resolvePopupThemeKey(configGet('theme'), nativeTheme.shouldUseDarkColors)].bg.card
+
 function buildPopupWindowOptions(
   spec: Pick<PopupWindowSpec, 'bounds' | 'transparent' | 'focusable' | 'backgroundThrottling'>,
   bridgeScript: string,
@@ -57,7 +62,7 @@ function buildPopupWindowOptions(
     ...spec.bounds,
     show: false,
     frame: false,
-    transparent: spec.transparent ?? true,
+    ...((spec.transparent ?? hasCompositor()) ? { transparent: true } : { backgroundColor: panelColour() }),
     resizable: false,
     alwaysOnTop: true,
     skipTaskbar: true,
@@ -155,7 +160,6 @@ export function reapplyThemeToAllPopups(): void {
  * unpainted, so its place and its picture are renewed on every call.
  */
 export function presentPopup(window: BrowserWindow, level?: TopmostLevel): void {
-  cutOutIfNeeded(window)
   if (!window.isVisible()) window.showInactive()
   try {
     const raised = level ?? (process.platform === 'win32' ? ABOVE_TASKBAR : undefined)

@@ -1,6 +1,5 @@
 import type { PayloadOf } from '../../shared/ipc/contract.ts'
 import type { HeardByPopup, PopupApi } from '../../shared/ipc/popup-api.ts'
-import { pixelsAround } from './cut-out.ts'
 
 /** Missing when the page is opened outside the program; it then stays as it is. */
 const popupAPI = (globalThis as { popupAPI?: PopupApi }).popupAPI
@@ -52,30 +51,3 @@ export function announce(...texts: (string | false | null | undefined)[]): void 
   }, ANNOUNCE_AFTER_MS)
 }
 document.body.append(announced)
-
-const PANELS = '.panel, .line, #panel, #handle'
-const root = document.documentElement
-let told = ''
-
-/** Tells where the window shows something, for a display that can't mix it with what lies below. */
-function tellPanels() {
-  const shown = [...document.querySelectorAll(PANELS)].filter((panel) =>
-    panel.checkVisibility({ checkOpacity: true, checkVisibilityCSS: true }),
-  )
-  const panels = shown.map((panel) => pixelsAround(panel.getBoundingClientRect(), devicePixelRatio))
-  if (told === JSON.stringify(panels)) return
-  told = JSON.stringify(panels)
-  send('popup:panelsChanged', panels)
-}
-
-const changes = new MutationObserver(tellPanels)
-hear('popup:cutOut', ({ isNeeded }) => {
-  root.classList.toggle('is-cut-out', isNeeded)
-  told = ''
-  changes.disconnect()
-  window.removeEventListener('resize', tellPanels)
-  if (!isNeeded) return
-  changes.observe(root, { attributes: true, characterData: true, childList: true, subtree: true })
-  window.addEventListener('resize', tellPanels)
-  tellPanels()
-})

@@ -1,5 +1,4 @@
 import { afterEach, beforeEach, describe, expect, test, vi } from 'vitest'
-import { pixelsAround } from './cut-out.ts'
 import { relativeTime } from './history-popup/relative-time.ts'
 import { levelFrom, nextBarHeights } from './recording-tip/level-bars.ts'
 import { Countdown } from './result-popup/countdown.ts'
@@ -22,13 +21,6 @@ test.each([
 ])('tells the age of an entry made %i ms ago', (age, expected) => {
   const now = 1_700_000_000_000
   expect(relativeTime(now - age, now, texts)).toBe(expected)
-})
-
-test.each([
-  [1, { x: 10, y: 7, width: 300, height: 93 }],
-  [1.25, { x: 10, y: 6, width: 301, height: 94 }],
-])('cuts a panel out with all of its border at a scale of %d', (scale, expected) => {
-  expect(pixelsAround({ left: 10, top: 6.6, right: 310.4, bottom: 100.2 }, scale)).toEqual(expected)
 })
 
 describe('recording tip', () => {

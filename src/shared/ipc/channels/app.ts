@@ -9,7 +9,6 @@ import type {
   ResultShowPayload,
   TipStatePayload,
 } from '../../popups/payloads.ts'
-import type { Rectangle } from '../../popups/placement.ts'
 import type { SupportAnswer, SupportDiagnostics, SupportTicket, SupportTicketRequest } from '../../support/support.ts'
 import { oneWay, request, toAllWindows, toPopup, withoutPage } from '../channel.ts'
 import type { DataChangedEvent } from '../data-changed.ts'
@@ -33,11 +32,6 @@ export const appChannels = {
     'system:keepsSecrets': request<void, boolean>(),
     'system:checkMicPermission': withoutPage(request<void, 'granted' | 'denied' | 'unknown'>()),
     'system:openExternal': request<{ url: string }>(),
-  },
-  POPUP: {
-    /** Whether there is no compositor, so that all that is transparent would be black. */
-    'popup:cutOut': toPopup<{ isNeeded: boolean }>(),
-    'popup:panelsChanged': oneWay<Rectangle[]>('popup'),
   },
   POPUP_RESULT: {
     'result:measured': oneWay<PanelSize>('popup'),
