@@ -5,7 +5,7 @@ import type { HeardByPopup } from '../../shared/ipc/popup-api.ts'
 import { type DipPoint, fitInto, placeNearCursor, type Rectangle, type Size } from '../../shared/popups/placement.ts'
 import { sendToPopupWindow } from './popup-messages.ts'
 import { createPopupWindow, type PopupWindowSpec } from './popup-window-factory.ts'
-import { followDisplays, inWholePixels, keepInSight, onDisplayPixels, screenGeometry } from './screen-geometry.ts'
+import { followDisplays, inWholePixels, keepInSight, screenGeometry } from './screen-geometry.ts'
 
 /** A popup that is made on first use and again after its window was destroyed; in between it is only hidden. */
 export interface Popup {
@@ -69,7 +69,7 @@ export function placePopupNearCursor(
 ): void {
   const area = screenGeometry.workAreaNear(cursor)
   const fitting = fitInto(size, area)
-  setPopupBounds(window, onDisplayPixels({ ...placeNearCursor(cursor, fitting, area), ...fitting }))
+  setPopupBounds(window, { ...placeNearCursor(cursor, fitting, area), ...fitting })
 }
 
 export function setPopupBounds(window: BrowserWindow, bounds: Rectangle): void {

@@ -121,13 +121,6 @@ test('a picker on a much enlarged display keeps all of itself in sight', () => {
   expect(onlyWindow().getBounds()).toEqual({ x: 130, y: 0, width: 380, height: 330 })
 })
 
-test.runIf(process.platform === 'linux')('a popup lies on whole pixels of a display at 125 %', () => {
-  setDisplays({ workArea: { x: 0, y: 0, width: 1536, height: 864 }, scaleFactor: 1.25 })
-  moveCursor(561, 441)
-  showHistoryPicker([{ id: '1', originalText: '', createdAt: 0 }])
-  expect(onlyWindow().getBounds()).toEqual({ x: 368, y: 300, width: 380, height: 120 })
-})
-
 test('a picker that is shown again while it fades stays', () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   showHistoryPicker([])

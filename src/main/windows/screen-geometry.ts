@@ -16,19 +16,6 @@ export function inWholePixels({ x, y, width, height }: Rectangle): Rectangle {
   return { x: whole(x), y: whole(y), width: whole(width), height: whole(height) }
 }
 
-/**
- * A window on Linux that begins or ends within a pixel of the display is smaller than its page, and cuts off the borders
- * there. At 125 %, only every fourth place is a whole pixel.
- */
-export function onDisplayPixels(bounds: Rectangle): Rectangle {
-  const { x, y, width, height } = inWholePixels(bounds)
-  const { scaleFactor } = screen.getDisplayNearestPoint({ x, y })
-  const step = (process.platform === 'linux' && [1, 2, 4].find((places) => Number.isInteger(places * scaleFactor))) || 1
-  const down = (place: number) => Math.floor(place / step) * step
-  const up = (length: number) => Math.ceil(length / step) * step
-  return { x: down(x), y: down(y), width: up(width), height: up(height) }
-}
-
 type ScreenFacility = Pick<Screen, 'getDisplayNearestPoint' | 'getCursorScreenPoint' | 'getPrimaryDisplay'> &
   Partial<Pick<Screen, 'screenToDipRect'>>
 
