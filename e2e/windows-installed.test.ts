@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { globSync, mkdtempSync, rmSync } from 'node:fs'
+import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, test } from 'vitest'
@@ -33,11 +33,4 @@ test('what is in the installer alone understands a sentence, writes it, and corr
   await machine.display.type('teh ')
   // Its engine has read the field.
   await reads('the ')
-})
-
-test('without a native part it says so at its start', async () => {
-  const parts = join(program, '../resources/app.asar.unpacked/node_modules')
-  for (const part of globSync('@koromix/**/*.node', { cwd: parts })) rmSync(join(parts, part))
-  await session.restart()
-  await until('the notice', () => session.program.output().includes('Missing native part (settings.textInsert)'))
 })

@@ -41,7 +41,6 @@ import { connectCloudAccount } from './cloud-wiring.ts'
 import { tellOfDamagedDatabase, tellOfDamagedDocument } from './damaged-files.ts'
 import { initZaredMode } from './dictation-wiring.ts'
 import { watchHands } from './free-hands.ts'
-import { tellOfMissingParts } from './missing-parts.ts'
 import { announceNewDays } from './new-day.ts'
 import { initPopupWindows } from './popup-wiring.ts'
 import { registerAllIpcHandlers } from './register-all.ts'
@@ -109,7 +108,6 @@ const STEPS: readonly StartupStep[] = [
     updates.initialize()
     disposeAtQuit('auto-update', () => updates.dispose())
   }),
-  step('native-parts', tellOfMissingParts),
   step('new-days', announceNewDays),
   step('screen-reader', followScreenReader),
 ]
