@@ -6,7 +6,7 @@ import { SettingNote } from './setting-note.tsx'
 import { SettingRow, SettingsSection, SwitchRow } from './setting-rows.tsx'
 import { useCloudAccount } from './use-cloud-account.ts'
 
-export function CloudSettingsTab() {
+export function CloudSyncSection() {
   const { t } = useI18n()
   const account = useCloudAccount()
   const { state, error, info, isBusy } = account

@@ -29,7 +29,7 @@ export function KeyBindingPicker({ actionId, existingBindings, onClose, onConfir
   const [mode, setMode] = useState<Mode>('record')
   const [choice, setChoice] = useState<ListChoice>({ entry: null, modifiers: NO_MODIFIERS })
   const recorder = useKeyRecorder(mode === 'record')
-  useCapturePause()
+  useKeyBindingCaptureSuspension()
   useFocusBefore()
 
   const { entry, modifiers } = choice
@@ -145,7 +145,7 @@ function RecordingArea({ ref, id, recorder, isRejected }: RecordingAreaProps) {
 }
 
 /** While a shortcut is recorded, pressing it must not do what it does now. */
-function useCapturePause(): void {
+function useKeyBindingCaptureSuspension(): void {
   useEffect(() => {
     readKeyboardLayout()
     const begun = desktopApi.keybinding.beginCapture().catch(() => undefined)

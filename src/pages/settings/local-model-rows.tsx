@@ -41,13 +41,13 @@ function resolveActiveOllamaModel(configured: string | undefined): string {
 }
 
 /** The one that is set as well: it may have been deleted. */
-function listUninstalledModels(active: string, installed: readonly Pick<LlmModelInfo, 'name'>[]): string[] {
+function listUninstalledFallbackModels(active: string, installed: readonly Pick<LlmModelInfo, 'name'>[]): string[] {
   const offered =
     installed.length === 0 ? [RECOMMENDED_OLLAMA_MODEL, ...FALLBACK_OLLAMA_MODELS] : FALLBACK_OLLAMA_MODELS
   return [...new Set([active, ...offered])].filter((model) => !installed.some(({ name }) => name === model))
 }
 
-function gigabytesOf(bytes: number): number {
+function formatModelSizeGb(bytes: number): number {
   return Number.isFinite(bytes) && bytes > 0 ? Math.round((bytes / 1_073_741_824) * 10) / 10 : 0
 }
 
@@ -118,9 +118,9 @@ export function LocalModelRows({ config, server, onUpdateConfig }: LocalModelRow
             data={[
               ...models.filter(isChoice).map(({ name, sizeBytes }) => ({
                 value: name,
-                label: `${name} · ${unitText(gigabytesOf(sizeBytes), 'gigabyte', locale)}`,
+                label: `${name} · ${unitText(formatModelSizeGb(sizeBytes), 'gigabyte', locale)}`,
               })),
-              ...listUninstalledModels(activeModel, models).map((name) => ({
+              ...listUninstalledFallbackModels(activeModel, models).map((name) => ({
                 value: name,
                 label: t(
                   `settings.llm.${name === RECOMMENDED_OLLAMA_MODEL ? 'modelRecommended' : 'modelNotInstalled'}`,

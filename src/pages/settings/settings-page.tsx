@@ -9,7 +9,7 @@ import { PhosphorText } from '../ui/phosphor-text.tsx'
 import { walkTabs } from '../ui/tab-keys.ts'
 import { AboutSettingsTab } from './about-tab.tsx'
 import { AudioSettingsTab } from './audio-tab.tsx'
-import { CloudSettingsTab } from './cloud-tab.tsx'
+import { CloudSyncSection } from './cloud-tab.tsx'
 import { GeneralSettingsTab } from './general-tab.tsx'
 import { InputConsentPanel } from './input-tab.tsx'
 import { LlmSettingsTab } from './llm-tab.tsx'
@@ -89,7 +89,7 @@ export function SettingsModal({ open, initialTab = 'general', onClose }: Setting
     stt: () => <STTTab config={config} updateConfig={updateConfig} />,
     llm: () => <LlmSettingsTab config={config} server={server} onUpdateConfig={updateConfig} />,
     input: () => <InputConsentPanel />,
-    cloud: () => <CloudSettingsTab />,
+    cloud: () => <CloudSyncSection />,
     about: () => (
       <AboutSettingsTab appVersion={settings.appVersion} onRestartOnboarding={() => void restartOnboarding()} />
     ),

@@ -10,7 +10,7 @@ import { useTellFailure } from '../ui/use-tell-failure.ts'
 import { CaptionModelSelect } from './caption-settings.tsx'
 import { SettingNote } from './setting-note.tsx'
 import { RowSelect, SettingRow } from './setting-rows.tsx'
-import { megabytesText, SpeechModelDownload } from './speech-model-download.tsx'
+import { SpeechModelDownload, toMegabytes } from './speech-model-download.tsx'
 import { isImprovement } from './use-better-speech-model.ts'
 import type { UpdateConfig } from './use-settings-data.ts'
 import { type InstalledComponent, useSpeechEngine } from './use-speech-engine.ts'
@@ -38,7 +38,7 @@ export function LocalEngineRows({ config, updateConfig }: LocalEngineRowsProps) 
     )
   }
   const describe = ({ name, sizeBytes, downloaded }: WhisperModelInfo) =>
-    `${name} · ${unitText(Math.round(sizeBytes / 1_000_000), 'megabyte', locale)} · ${t(downloaded ? 'settings.stt.modelInstalled' : 'settings.stt.modelNotDownloaded')}`
+    `${name} · ${unitText(toMegabytes(sizeBytes), 'megabyte', locale)} · ${t(downloaded ? 'settings.stt.modelInstalled' : 'settings.stt.modelNotDownloaded')}`
   return (
     <>
       <SettingRow
@@ -80,7 +80,7 @@ function ComponentRow({ status, engine }: { status: InstalledComponent; engine: 
   const running = engine.install?.id === component ? engine.install : null
   const progress = running && t('settings.stt.downloading', { percent: running.percent })
   const state = installed
-    ? t('settings.stt.runtime.installed', { size: megabytesText(sizeBytes, locale) })
+    ? t('settings.stt.runtime.installed', { size: toMegabytes(sizeBytes).toLocaleString(locale) })
     : t('settings.stt.runtime.missing')
   return (
     <SettingRow

@@ -9,7 +9,7 @@ import { SettingNote } from './setting-note.tsx'
 import { isImprovement } from './use-better-speech-model.ts'
 import type { useSpeechEngine } from './use-speech-engine.ts'
 
-export const megabytesText = (bytes: number, locale: string) => Math.round(bytes / 1_000_000).toLocaleString(locale)
+export const toMegabytes = (bytes: number) => Math.round(bytes / 1_000_000)
 
 interface SpeechModelDownloadProps {
   model: WhisperModelInfo
@@ -34,7 +34,7 @@ export function SpeechModelDownload({ model, engine, hears = false }: SpeechMode
   return (
     <>
       <SettingNote tone={hears ? undefined : 'warning'}>
-        {t(noteKey, { name: model.name, size: megabytesText(model.sizeBytes, locale) })}
+        {t(noteKey, { name: model.name, size: toMegabytes(model.sizeBytes).toLocaleString(locale) })}
       </SettingNote>
       <Group gap={8} mt={10}>
         <PhysicalButton
