@@ -66,20 +66,6 @@ test('a file saved by an editor that adds a byte-order mark is read', async () =
   expect(readdirSync(folder)).toEqual(['vyra-voice-config.json'])
 })
 
-test('a value of the wrong type is replaced by its default, and nothing else is', async () => {
-  const right = { userEmail: 'me@example.com', cloudSyncLastAt: 12, suggestionMinPrefixChars: 3, somebodysOwn: 1 }
-  store({ ...right, theme: 5, closeToTray: 'yes', sttModelId: null, inputExcludedApps: 'game', ttsSpeed: '1.5' })
-  await initConfigService()
-  const mended = {
-    theme: 'auto',
-    closeToTray: true,
-    sttModelId: 'large-v3-turbo',
-    inputExcludedApps: [],
-    ttsSpeed: 1.5,
-  }
-  expect(stored()).toMatchObject({ ...right, ...mended })
-})
-
 test('a write tells every subscriber once, even when one of them fails', async () => {
   await initConfigService()
   const heard: unknown[] = []

@@ -9,7 +9,6 @@ import { getLogger } from '../system/logger.ts'
 import { openConfigDocument } from './config-document.ts'
 import { type ConfigDocument, type ConfigStore, createConfigStore, defaultDocument, defaultOf } from './config-store.ts'
 import { migrateKeyBindings, migrateOnlineServer, migrateSuggestionTuning } from './migrations.ts'
-import { withUsableValues } from './usable-values.ts'
 
 const log = getLogger('ConfigService')
 
@@ -29,9 +28,7 @@ export async function initConfigService(): Promise<void> {
   migrateKeyBindings(migrated)
   migrateSuggestionTuning(migrated)
   migrateOnlineServer(migrated)
-  const settings = withUsableValues(migrated.getAll(), (key) =>
-    log.warn(`The stored value of "${key}" has another type than the setting; its default is used`),
-  )
+  const settings = migrated.getAll()
   try {
     save(settings)
   } catch (thrown) {
