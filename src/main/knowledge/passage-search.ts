@@ -1,8 +1,10 @@
 import type { RagSearchResult } from '../../shared/knowledge/knowledge-state.ts'
 import type { EmbeddedChunk, SqliteChunkStore } from './chunk-store.ts'
 import type { OllamaEmbeddingAdapter } from './embeddings.ts'
-import { closestChunks, joinByRank } from './ranking.ts'
+import { joinByRank, rankChunks } from './ranking.ts'
 import { unitVector } from './vectors.ts'
+
+const MOST_CANDIDATES = 50
 
 interface SearchOrder {
   question: string
@@ -22,7 +24,7 @@ export async function findPassages(order: SearchOrder): Promise<RagSearchResult[
     // Models find what is in the question's script closer than an answer in another: each script has its own best.
     for (const hasCapitals of [true, false]) {
       const comparable = chunks.filter((chunk) => chunk.model === model && chunk.hasCapitals === hasCapitals)
-      const closest = await closestChunks(vector, comparable)
+      const closest = rankChunks(vector, comparable, MOST_CANDIDATES)
       lists.push(closest.map(({ id }) => id))
       for (const { id, similarity } of closest) similarities.set(id, similarity)
     }

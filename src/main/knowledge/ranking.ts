@@ -1,29 +1,21 @@
-import { setImmediate as nextTurn } from 'node:timers/promises'
 import type { RagSearchResult } from '../../shared/knowledge/knowledge-state.ts'
 import { dayInWords } from '../../shared/language/day-in-words.ts'
 import type { EmbeddedChunk } from './chunk-store.ts'
-
-/** Comparing the vectors of a large collection in one go would hold up the hotkeys. */
-const COMPARED_AT_ONCE = 2000
-const MOST_CANDIDATES = 50
 
 interface RankedChunk {
   id: string
   similarity: number
 }
 
-/** What is closest to a question, best first; of equal ones the earlier. Vectors of another length score 0. */
-export async function closestChunks(question: Float32Array, chunks: readonly EmbeddedChunk[]): Promise<RankedChunk[]> {
+/** The passages closest to a question, best first; of equal ones the earlier. */
+export function rankChunks(question: Float32Array, chunks: readonly EmbeddedChunk[], topK: number): RankedChunk[] {
   const best: RankedChunk[] = []
-  for (let start = 0; start < chunks.length; start += COMPARED_AT_ONCE) {
-    for (const chunk of chunks.slice(start, start + COMPARED_AT_ONCE)) {
-      const similarity = similarityOf(question, chunk.vector)
-      if (best.length >= MOST_CANDIDATES && similarity <= (best.at(-1)?.similarity ?? 0)) continue
-      const place = best.findIndex((other) => similarity > other.similarity)
-      best.splice(place === -1 ? best.length : place, 0, { id: chunk.id, similarity })
-      if (best.length > MOST_CANDIDATES) best.pop()
-    }
-    await nextTurn()
+  for (const { id, vector } of chunks) {
+    const similarity = cosineSimilarity(question, vector)
+    // To sort them all would take as long as to compare them.
+    if (best.length === topK && similarity <= (best.at(-1)?.similarity ?? 0)) continue
+    best.splice(best.findLastIndex((other) => other.similarity >= similarity) + 1, 0, { id, similarity })
+    best.splice(topK)
   }
   return best
 }
@@ -49,7 +41,7 @@ ${passages.join('\n\n')}`
  * From -1 to 1, for a question's vector of length 1. Two sums at a time keep the processor busy: this runs over
  * every chunk at every question.
  */
-function similarityOf(question: Float32Array, passage: Int8Array): number {
+function cosineSimilarity(question: Float32Array, passage: Int8Array): number {
   const { length } = question
   if (length !== passage.length) return 0
   let product = 0
