@@ -1,9 +1,10 @@
 import { afterAll, beforeAll, beforeEach, describe, expect, test, vi } from 'vitest'
 import { type ModelServer, startModelServer } from '../../../outside/model-server/server.ts'
 import { ErrorCode } from '../../shared/errors.ts'
+import { OCR_SCRIPT } from './ocr-script.ts'
 import { createOllamaPrecisionOcrEngine } from './ollama-precision-engine.ts'
 import { captureScreenRegion, type ScreenFunctions } from './win32-screen-capture.ts'
-import { createWindowsOcrEngine } from './windows-ocr-engine.ts'
+import { createWindowsOcrEngine, encodeCommand } from './windows-ocr-engine.ts'
 
 const signal = new AbortController().signal
 
@@ -32,6 +33,10 @@ describe('the recogniser of Windows', () => {
     ['} nothing {', ErrorCode.ScreenOcrRecognitionFailed, 'OCR engine returned no parsable output'],
   ])('reports %s', async (printed, code, message) => {
     await expect(engineThatPrints(printed).engine.recognize(request)).rejects.toMatchObject({ code, message })
+  })
+
+  test('gets a script that fits into a command line', () => {
+    expect(encodeCommand(OCR_SCRIPT).length).toBeLessThan(32_000)
   })
 
   test('says that PowerShell may be blocked when it fails or says nothing', async () => {

@@ -1,6 +1,7 @@
 /**
  * Runs in Windows PowerShell 5.1, whose Windows Runtime bridge reaches the recogniser of the system.
- * All input comes through the environment, so that nothing of it is ever read as script.
+ * All input comes through the environment, so that nothing of it is ever read as script. Encoded, the
+ * script must fit into one command line: it has to stay below 11,000 characters.
  */
 export const OCR_SCRIPT = `
 $ErrorActionPreference = 'Stop'
@@ -10,6 +11,8 @@ try {
   $null = [Windows.Media.Ocr.OcrEngine, Windows.Foundation, ContentType = WindowsRuntime]
   $null = [Windows.Media.Ocr.OcrResult, Windows.Foundation, ContentType = WindowsRuntime]
   $null = [Windows.Globalization.Language, Windows.Foundation, ContentType = WindowsRuntime]
+  $null = [Windows.Storage.StorageFile, Windows.Foundation, ContentType = WindowsRuntime]
+  $null = [Windows.Storage.FileAccessMode, Windows.Foundation, ContentType = WindowsRuntime]
   $null = [Windows.Storage.Streams.IRandomAccessStream, Windows.Foundation, ContentType = WindowsRuntime]
   $null = [Windows.Graphics.Imaging.BitmapDecoder, Windows.Foundation, ContentType = WindowsRuntime]
   $null = [Windows.Graphics.Imaging.BitmapTransform, Windows.Foundation, ContentType = WindowsRuntime]
@@ -36,10 +39,9 @@ try {
   }
 
   $scale = [double]::Parse($env:VYRA_OCR_SCALE, [Globalization.CultureInfo]::InvariantCulture)
-  # Not through Windows' storage files: those refuse some paths to programs that aren't from its store.
-  $picture = [System.IO.File]::OpenRead($env:VYRA_OCR_IMAGE)
+  $file = Wait-Operation ([Windows.Storage.StorageFile]::GetFileFromPathAsync($env:VYRA_OCR_IMAGE)) ([Windows.Storage.StorageFile])
+  $stream = Wait-Operation ($file.OpenAsync([Windows.Storage.FileAccessMode]::Read)) ([Windows.Storage.Streams.IRandomAccessStream])
   try {
-    $stream = [System.IO.WindowsRuntimeStreamExtensions]::AsRandomAccessStream($picture)
     $decoder = Wait-Operation ([Windows.Graphics.Imaging.BitmapDecoder]::CreateAsync($stream)) ([Windows.Graphics.Imaging.BitmapDecoder])
     $transform = New-Object Windows.Graphics.Imaging.BitmapTransform
     $transform.ScaledWidth = [uint32][Math]::Round($decoder.PixelWidth * $scale)
@@ -53,7 +55,7 @@ try {
       [Windows.Graphics.Imaging.ColorManagementMode]::DoNotColorManage
     )) ([Windows.Graphics.Imaging.SoftwareBitmap])
   } finally {
-    $picture.Dispose()
+    try { ([IDisposable]$stream).Dispose() } catch {}
   }
 
   $engine = $null

@@ -3,7 +3,7 @@ import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { isRecord } from '../../shared/is-record.ts'
 import { parseJsonOrNull } from '../../shared/parse-json.ts'
 import { parseOcrEngineOutput } from '../../shared/screen-reading/recognised-text.ts'
-import { asPowershellInput, POWERSHELL_FROM_INPUT, powershellPath } from '../system/powershell.ts'
+import { powershellPath } from '../system/powershell.ts'
 import { OCR_SCRIPT } from './ocr-script.ts'
 import { recognitionFailure } from './recognition-failure.ts'
 import type { OcrEnginePort } from './screen-ocr-ports.ts'
@@ -22,7 +22,6 @@ export function runRecogniser(
   values: string[],
   extraEnvironment: Record<string, string>,
   signal?: AbortSignal,
-  input = '',
 ): Promise<string> {
   return new Promise((resolve, reject) => {
     const options = {
@@ -40,14 +39,18 @@ export function runRecogniser(
       const ending = error.code ?? error.signal
       reject(new Error(error.killed ? `stopped at its time or output limit (${ending})` : `ended with ${ending}`))
     })
-    // A program that is missing reads nothing; its own end tells of that.
-    stdin?.on('error', () => {})
-    stdin?.end(input)
+    stdin?.end()
   })
 }
 
-const runPowerShell: OcrRunner = (extraEnvironment, signal) =>
-  runRecogniser(powershellPath(), POWERSHELL_FROM_INPUT, extraEnvironment, signal, asPowershellInput(OCR_SCRIPT))
+const runPowerShell: OcrRunner = (extraEnvironment, signal) => {
+  const values = ['-NoLogo', '-NoProfile', '-NonInteractive', '-EncodedCommand', encodeCommand(OCR_SCRIPT)]
+  return runRecogniser(powershellPath(), values, extraEnvironment, signal)
+}
+
+export function encodeCommand(script: string): string {
+  return Buffer.from(script, 'utf16le').toString('base64')
+}
 
 /** The recogniser built into Windows. Nothing is downloaded, and no picture leaves the machine. */
 export function createWindowsOcrEngine({
