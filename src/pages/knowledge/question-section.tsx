@@ -9,10 +9,10 @@ import { TactileBadge } from '../ui/tactile-badge.tsx'
 import { isImeComposingEvent } from '../ui/typing-target.ts'
 import { useFocusReturn } from '../ui/use-focus-return.ts'
 import classes from './knowledge.module.css'
-import { passageExcerpt } from './passage-excerpt.ts'
 import type { useQuestion } from './use-question.ts'
 
 const KNOWLEDGE_EXAMPLE_KEYS = ['summary', 'schedule', 'policy'] as const
+const EXCERPT_LENGTH = 160
 
 interface QuestionSectionProps {
   question: ReturnType<typeof useQuestion>
@@ -83,7 +83,7 @@ export function QuestionSection({ question, hasDocuments }: QuestionSectionProps
   )
 }
 
-function Sources({ query, answer, results }: RagQueryResult) {
+function Sources({ results }: RagQueryResult) {
   const { t } = useI18n()
   return (
     <div className={classes.sourceList}>
@@ -100,7 +100,7 @@ function Sources({ query, answer, results }: RagQueryResult) {
                 <span>{t('tools.knowledge.similarity', { percent: Math.round(similarity * 100) })}</span>
               )}
             </div>
-            <p>{passageExcerpt(content, `${query} ${answer}`)}</p>
+            <p>{content.length > EXCERPT_LENGTH ? `${content.slice(0, EXCERPT_LENGTH)}…` : content}</p>
           </li>
         ))}
       </ol>
