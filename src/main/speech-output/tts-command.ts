@@ -1,11 +1,12 @@
-import { POWERSHELL_FROM_INPUT, powershellPath } from '../system/powershell.ts'
+import { powershellPath } from '../system/powershell.ts'
 
 /** One child process that speaks one text. */
 export interface TTSCommand {
   command: string
   args: string[]
   /** What the process reads from its standard input. */
-  input: string
+  input?: string
+  extraEnv?: Record<string, string>
 }
 
 const MAC_WORDS_PER_MINUTE = 180
@@ -38,15 +39,21 @@ export function buildEspeakCommand(text: string, speed: number | undefined, lang
   }
 }
 
-/** Nothing of the text can be read as script: all but letters, digits and blanks are numbers. */
+/** The text comes through the environment, so that nothing of it is ever read as script. */
 export function buildWindowsSapiCommand(text: string, speed: number | undefined, language: string): TTSCommand {
-  const escaped = text.replaceAll(/[^a-z0-9 ]/gi, (unit) => `\\u${unit.charCodeAt(0).toString(16).padStart(4, '0')}`)
-  const speak = `$voice.Rate = ${windowsRate(speed)}; $voice.Speak([regex]::Unescape('${escaped}'))`
-  const begin = `Add-Type -AssemblyName System.Speech; $voice = New-Object System.Speech.Synthesis.SpeechSynthesizer`
+  const script = [
+    "$ErrorActionPreference = 'Stop'",
+    'Add-Type -AssemblyName System.Speech',
+    '$voice = New-Object System.Speech.Synthesis.SpeechSynthesizer',
+    `try { ${chooseWindowsVoice(language)} } catch { }`,
+    `$voice.Rate = ${windowsRate(speed)}`,
+    '$voice.Speak($env:VYRA_TTS_TEXT)',
+    '$voice.Dispose()',
+  ]
   return {
     command: powershellPath(),
-    args: POWERSHELL_FROM_INPUT,
-    input: `try { ${begin}; try { ${chooseWindowsVoice(language)} } catch { }; ${speak} } catch { exit 1 }\n`,
+    args: ['-NoProfile', '-NonInteractive', '-Command', script.join('\n')],
+    extraEnv: { VYRA_TTS_TEXT: text },
   }
 }
 

@@ -36,16 +36,16 @@ Yuna                ko_KR    # 안녕하세요. 제 이름은 유나입니다.
   expect(findMacVoice(list, language)).toBe(voice)
 })
 
-test('on Windows a text is no script', () => {
+test.each([
+  [1.5, 'ko', '3', 'ko'],
+  [4, "en' }", '10', 'en'],
+])('on Windows a text is no script, at speed %d', (speed, language, rate, culture) => {
   const text = `'); Remove-Item x; "한글 $(evil)`
-  const [first, second] = [
-    buildWindowsSapiCommand(text, 1.5, 'ko').input,
-    buildWindowsSapiCommand(text, 4, "en' }").input,
-  ]
-  expect([first, second].map((script) => /Rate = (\d+);/.exec(script)?.[1])).toEqual(['3', '10'])
-  expect([first, second].map((script) => /-like '(.*?)\*'/.exec(script)?.[1])).toEqual(['ko', 'en'])
-  const [, escaped = ''] = /Unescape\('([\w \\]*)'\)/.exec(first) ?? []
-  expect(JSON.parse(`"${escaped}"`)).toBe(text)
+  const { args, extraEnv } = buildWindowsSapiCommand(text, speed, language)
+  const script = args.at(-1) ?? ''
+  expect(extraEnv).toEqual({ VYRA_TTS_TEXT: text })
+  expect([/Rate = (\d+)/.exec(script)?.[1], /-like '(.*?)\*'/.exec(script)?.[1]]).toEqual([rate, culture])
+  expect(script).not.toContain('evil')
 })
 
 test('on Windows an answer is read as a whole, and a blocked voice says why', async () => {

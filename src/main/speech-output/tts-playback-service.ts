@@ -36,7 +36,8 @@ interface Passage {
 
 type StartProcess = (command: TTSCommand) => ChildProcess
 
-const startProcess: StartProcess = ({ command, args }) => spawn(command, args, { windowsHide: true })
+const startProcess: StartProcess = ({ command, args, extraEnv }) =>
+  spawn(command, args, { env: { ...process.env, ...extraEnv }, windowsHide: true })
 
 /** Reads texts aloud, one after another, with the operating system's own voice. */
 export class TTSPlaybackService extends EventEmitter<TTSEvents> {
