@@ -31,7 +31,7 @@ export function joinByRank(lists: readonly (readonly string[])[]): string[] {
 
 export function buildAnswerSystemPrompt(results: readonly RagSearchResult[]): string {
   const passages = results.map(({ fileName, content }, index) => `[${index + 1}] (${fileName})\n${content}`)
-  return `You are a helpful assistant. Answer the user's question from the documents below, which a search has found. If they hold nothing about it, say just that, and add nothing from your own knowledge. Answer in the language of the question. Today is ${dayInWords('en')}.
+  return `You are a helpful assistant. Answer the user's question from the documents below. If they hold nothing relevant, say so. Answer in the language of the question. Today is ${dayInWords('en')}.
 
 Documents:
 ${passages.join('\n\n')}`
