@@ -1,13 +1,9 @@
-import { SaxesParser, type SaxesTagPlain } from 'saxes'
+import { SaxesParser } from 'saxes'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { decodeText } from '../system/decode-text.ts'
 import { DocxExtractionError, readZipEntry } from './zip-entry.ts'
 
 const BODY = 'word/document.xml'
-const RELATIONS = '_rels/.rels'
-/** For the first, the odd and the even pages. */
-const HEADERS = ['word/header1.xml', 'word/header2.xml', 'word/header3.xml']
-const NOTES = ['word/footnotes.xml', 'word/endnotes.xml', 'word/footer1.xml', 'word/footer2.xml', 'word/footer3.xml']
 /** Word packs a document that has a password into a file of another kind. */
 const PASSWORD_MARK = Buffer.from('EncryptedPackage', 'utf16le')
 /** What a reader of the document doesn't see: settings, deleted and moved text, how characters are pronounced. */
@@ -25,29 +21,11 @@ export function extractDocxText(file: Buffer): string {
     const message = 'The document is protected by a password'
     throw new VyraError(ErrorCode.RAGUnsupportedFormat, message).because('knowledge.error.locked')
   }
-  const name = nameOfBody(file)
-  const body = readZipEntry(file, name)
-  if (!body) throw new DocxExtractionError(`${name} not found`)
-  const read = (entry: string) => readZipEntry(file, entry)
-  const parts = [...HEADERS.map(read), body, ...NOTES.map(read)].filter((part) => part !== undefined)
-  const texts = new Set(parts.map((part) => wordXmlToText(decodeText(part))))
-  const text = [...texts].filter(Boolean).join('\n')
+  const body = readZipEntry(file, BODY)
+  if (!body) throw new DocxExtractionError(`${BODY} not found`)
+  const text = wordXmlToText(decodeText(body))
   if (!text.trim()) throw new DocxExtractionError('No text found in document')
   return text
-}
-
-/** Most programs give it the same name, but only the list of relations tells. */
-function nameOfBody(file: Buffer): string {
-  let name = BODY
-  const relations = readZipEntry(file, RELATIONS)
-  if (relations) {
-    readXml(decodeText(relations), {
-      open({ attributes: { Type, Target } }) {
-        if (Type?.endsWith('/officeDocument') && Target) name = Target.replace(/^\//, '')
-      },
-    })
-  }
-  return name
 }
 
 /**
@@ -73,49 +51,35 @@ function wordXmlToText(xml: string): string {
   }
   let isText = false
 
-  readXml(xml, {
-    open({ name }) {
-      const element = localName(name)
-      if (unseen > 0 || UNSEEN.has(element) || (element === 'Fallback' && alternatives.at(-1))) unseen++
-      else if (element === 'AlternateContent') alternatives.push(false)
-      else if (element === 'p') paragraphs.push('')
-      else if (element === 'tc' || element === 'tr') groups.push({ element, lines: [] })
-      else if (element === 't') isText = true
-      else addText(SIGNS.get(element) ?? '')
-    },
-    text(text) {
-      if (isText) addText(text)
-    },
-    close({ name }) {
-      const element = localName(name)
-      if (unseen > 0) unseen--
-      else if (element === 'AlternateContent') alternatives.pop()
-      else if (element === 'p') addLine((paragraphs.pop() ?? '').trim())
-      else if (element === 't') isText = false
-      else if (element === groups.at(-1)?.element) {
-        const parts = groups.pop()?.lines ?? []
-        const isRow = element === 'tr' && !parts.some((part) => part.includes('\n'))
-        addLine(parts.join(isRow ? '\t' : '\n'))
-      }
-    },
-  })
-  return lines.join('\n')
-}
-
-interface XmlListener {
-  open?(tag: SaxesTagPlain): void
-  text?(text: string): void
-  close?(tag: SaxesTagPlain): void
-}
-
-/** Reads on behind faults: a document with a fault in it still holds its text. */
-function readXml(xml: string, { open, text, close }: XmlListener): void {
   const parser = new SaxesParser({ position: false, xmlns: false })
+  // A document with a fault in it still holds its text.
   parser.on('error', () => {})
-  if (open) parser.on('opentag', open)
-  if (text) parser.on('text', text)
-  if (close) parser.on('closetag', close)
+  parser.on('opentag', ({ name }) => {
+    const element = localName(name)
+    if (unseen > 0 || UNSEEN.has(element) || (element === 'Fallback' && alternatives.at(-1))) unseen++
+    else if (element === 'AlternateContent') alternatives.push(false)
+    else if (element === 'p') paragraphs.push('')
+    else if (element === 'tc' || element === 'tr') groups.push({ element, lines: [] })
+    else if (element === 't') isText = true
+    else addText(SIGNS.get(element) ?? '')
+  })
+  parser.on('text', (text) => {
+    if (isText) addText(text)
+  })
+  parser.on('closetag', ({ name }) => {
+    const element = localName(name)
+    if (unseen > 0) unseen--
+    else if (element === 'AlternateContent') alternatives.pop()
+    else if (element === 'p') addLine((paragraphs.pop() ?? '').trim())
+    else if (element === 't') isText = false
+    else if (element === groups.at(-1)?.element) {
+      const parts = groups.pop()?.lines ?? []
+      const isRow = element === 'tr' && !parts.some((part) => part.includes('\n'))
+      addLine(parts.join(isRow ? '\t' : '\n'))
+    }
+  })
   parser.write(xml).close()
+  return lines.join('\n')
 }
 
 function localName(name: string): string {

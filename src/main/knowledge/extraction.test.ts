@@ -2,7 +2,6 @@ import { appendFileSync, closeSync, mkdtempSync, openSync, rmSync, writeFileSync
 import { tmpdir } from 'node:os'
 import { extname, join } from 'node:path'
 import { deflateRawSync, deflateSync } from 'node:zlib'
-import { Document, Header, Packer, Paragraph } from 'docx'
 import { afterAll, expect, test } from 'vitest'
 import { ErrorCode } from '../../shared/errors.ts'
 import type { KnowledgeFileType } from '../../shared/knowledge/knowledge-state.ts'
@@ -75,14 +74,6 @@ test('Word files say things once, as they stand in the end', async () => {
   expect(await textOf('docx', archive(Buffer.from(xml)))).toBe(expected)
   const comment = 'x'.repeat(65_000)
   expect(await textOf('docx', archive(Buffer.from(xml), { method: 0, comment }))).toBe(expected)
-})
-
-test('the letterhead and the notes of a Word file stand around its text', async () => {
-  const headers = { default: new Header({ children: [new Paragraph('Hill House, phone 496 0021')] }) }
-  const sections = [{ headers, children: [new Paragraph('The stairs are cleaned weekly.')] }]
-  const footnotes = { 1: { children: [new Paragraph('In odd weeks by the ground floor.')] } }
-  const file = await Packer.toBuffer(new Document({ sections, footnotes }))
-  expect(await textOf('docx', file)).toMatch(/^Hill.* 0021\nThe stairs are cleaned weekly\.\n.*by the ground floor\.$/)
 })
 
 test.each<[cause: RegExp, file: Buffer]>([
