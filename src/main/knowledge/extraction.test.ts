@@ -55,7 +55,6 @@ test.each([
   ['office.pdf', '원룸 임대차 계약서\n반려동물은 키울 수 없다. 월세는 다섯째 날까지 보낸다.'],
   ['browser.pdf', 'machine\nAVAILABLE to everyone. When the\nlight blinks'],
   ['browser.pdf', '원두는 매주 화요일에 새로 채웁니다.'],
-  ['letterhead.pdf', 'Page 1 of 3\nDear Ms Fenwick'],
   ['form.pdf', 'Lake: Whinfell Tarn\nThe permit'],
   ['named-font.pdf', '친구가 내 차를 운전하다 난 사고는 임시 운전자 특약이 있어야 보상합니다.'],
 ])('%s, as another program made it, is read as it looks', async (file, text) => {

@@ -54,12 +54,7 @@ async function readPage(page: PDFPageProxy): Promise<string> {
     if (label) label.str += ` ${written}`
     else others.push(written)
   }
-  const text = pieces.map(({ str, hasEOL, transform: [, , , size, , y] }, index) => {
-    const next = pieces[index + 1]
-    // The end of a line is missing where a letterhead or a stamp was laid over the page.
-    const isOverlaid = next?.str && size > 0 && Math.abs(next.transform[5] - y) > size
-    return str + (hasEOL || isOverlaid ? '\n' : '')
-  })
+  const text = pieces.map(({ str, hasEOL }) => str + (hasEOL ? '\n' : ''))
   return [text.join(''), ...others].join('\n')
 }
 
