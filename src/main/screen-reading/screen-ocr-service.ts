@@ -2,7 +2,6 @@ import { randomUUID } from 'node:crypto'
 import { EventEmitter } from 'node:events'
 import { errorText } from '../../shared/errors/explain-error.ts'
 import { causeOf, ErrorCode, errorFrom, reasonOf, VyraError } from '../../shared/errors.ts'
-import type { Rectangle } from '../../shared/popups/placement.ts'
 import { chooseOcrScale } from '../../shared/screen-reading/recognised-text.ts'
 import { getLogger } from '../system/logger.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
@@ -44,11 +43,6 @@ export class ScreenOcrService extends EventEmitter<ScreenOcrEvents> {
 
   get isOpen(): boolean {
     return this.#session !== undefined
-  }
-
-  /** The captured display, in device-independent pixels; nothing while no capture is open. */
-  get displayBounds(): Rectangle | undefined {
-    return this.#session?.shot.displayBounds
   }
 
   isSupported(): boolean {

@@ -59,23 +59,16 @@ test('covers the display under the mouse, in that display’s own pixels', async
   expect(overlay().getBounds()).toEqual({ x: 1920, y: 0, width: 1280, height: 720 })
 })
 
-test('frees the screen on Escape, when its display or its page is gone, and on a second press', async () => {
-  const ways: (() => unknown)[] = [
-    () => pressShortcut('Escape'),
-    () => setDisplays({}),
-    () => setDisplays({}, { ...SECOND, width: 1920, height: 1080, scaleFactor: 1 }),
-    press,
-    () => crashPage(overlay()),
-  ]
+test('frees the screen on Escape, when its page is gone, and on a second press', async () => {
+  const ways: (() => unknown)[] = [() => pressShortcut('Escape'), press, () => crashPage(overlay())]
   for (const way of ways) {
-    setDisplays({}, SECOND)
     await open()
     way()
     expect(isFree(), String(way)).toBe(true)
   }
 })
 
-test('leaves Escape to a save dialog, also when that fails, and opens nothing below one that is left', async () => {
+test('leaves Escape to a save dialog, also when that fails', async () => {
   const { sessionId } = await open()
   const answer = Promise.withResolvers<never>()
   surroundings.saveDialogAnswer = answer.promise as never
@@ -86,17 +79,6 @@ test('leaves Escape to a save dialog, also when that fails, and opens nothing be
   await vi.waitFor(() => expect(messagesTo(overlay()).at(-1)?.channel).toBe('screenOcr:response'))
   expect(pressShortcut('Escape')).toBe(true)
   expect(isFree()).toBe(true)
-
-  const again = await open()
-  surroundings.saveDialogAnswer = new Promise(() => {}) as never
-  tell('screenOcr:request', { ...again, requestId: 2, request: { type: 'save-image' } }, { window: overlay() })
-  await vi.waitFor(() => expect(callsOf('dialog.showSaveDialog')).toHaveLength(2))
-  const capture = vi.fn()
-  surroundings.captureArea = capture
-  press()
-  expect(isFree()).toBe(true)
-  press()
-  expect(capture).not.toHaveBeenCalled()
 })
 
 test('hears no other page, and nothing malformed', async () => {

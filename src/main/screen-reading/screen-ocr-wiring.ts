@@ -1,7 +1,6 @@
-import { globalShortcut, type IpcMainEvent, screen } from 'electron'
+import { globalShortcut, type IpcMainEvent } from 'electron'
 import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
 import { isRecord } from '../../shared/is-record.ts'
-import type { Rectangle } from '../../shared/popups/placement.ts'
 import {
   COUNTED_OVERLAY_STRINGS,
   OVERLAY_STRING_KEYS,
@@ -15,7 +14,6 @@ import { getTTSPlaybackService } from '../speech-output/tts-playback-service.ts'
 import { getLogger } from '../system/logger.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { showResultPopup } from '../windows/result-popup.ts'
-import { followDisplays } from '../windows/screen-geometry.ts'
 import {
   onScreenOcrOverlayLost,
   peekScreenOcrOverlayWindow,
@@ -58,8 +56,6 @@ export function initScreenOcr(): () => Promise<void> {
   const onTriggered = ({ type, actionId }: KeyBindingTriggerEvent) => {
     // Where nothing can read, the settings offer no shortcut, and its keys do nothing.
     if (type !== 'pressed' || actionId !== 'screen-ocr' || !service.isSupported()) return
-    // A save dialog lives on without its overlay, and would take mouse and keyboard from the next one.
-    if (!service.isOpen && escapeKey.isLeftToDialog()) return
     service.toggle().catch(reportFailedStart)
   }
   getKeyBindingService().on('triggered', onTriggered)
@@ -84,12 +80,8 @@ export function initScreenOcr(): () => Promise<void> {
     }),
     // The system's shortcut is taken only once there is an overlay to close.
     onPlainEscape('frozen-screen', () => service.isOpen || service.abandonStart()),
-    // A window without its page, or without its display, would only cover what is below it.
+    // A window without its page would only cover what is below it.
     onScreenOcrOverlayLost(() => service.close()),
-    followDisplays(() => {
-      const { displayBounds } = service
-      if (displayBounds && !isDisplay(displayBounds)) service.close()
-    }),
   ]
 
   return async () => {
@@ -116,12 +108,6 @@ function isFromOverlay({ sender }: IpcMainEvent): boolean {
 
 function isOverlayRequest(request: unknown): request is OverlayRequest {
   return isRecord(request) && typeof request.type === 'string'
-}
-
-function isDisplay({ x, y, width, height }: Rectangle): boolean {
-  return screen
-    .getAllDisplays()
-    .some(({ bounds }) => bounds.x === x && bounds.y === y && bounds.width === width && bounds.height === height)
 }
 
 /**
@@ -152,7 +138,6 @@ function holdEscape(close: () => void) {
     sync()
   }
   return {
-    isLeftToDialog: () => dialogDepth > 0,
     overlayOpened: change(() => {
       isOverlayOpen = true
     }),
