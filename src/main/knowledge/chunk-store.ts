@@ -47,7 +47,7 @@ export interface EmbeddedChunk {
 const embeddedChunks = new WeakMap<AccountDatabase, Map<string, Promise<EmbeddedChunk[]>>>()
 onDatabaseStale((database) => embeddedChunks.delete(database))
 
-function forgetVectors(documentId: string): void {
+function invalidateEmbeddedChunksCache(documentId: string): void {
   embeddedChunks.get(getDatabase())?.delete(documentId)
 }
 
@@ -77,7 +77,7 @@ export class SqliteChunkStore {
   /** It is gone at once. Its passages follow in short turns: megabytes of vectors would hold up the hotkeys. */
   removeDocument(id: string): boolean {
     const wasThere = getDatabase().delete(ragDocuments).where(eq(ragDocuments.id, id)).run().changes > 0
-    forgetVectors(id)
+    invalidateEmbeddedChunksCache(id)
     startClearing()
     return wasThere
   }
@@ -94,7 +94,7 @@ export class SqliteChunkStore {
         for (const [index, text] of texts.entries()) insert.run(text, index, randomUUID(), documentId)
       })
     } finally {
-      forgetVectors(documentId)
+      invalidateEmbeddedChunksCache(documentId)
       startClearing()
     }
   }
@@ -128,7 +128,7 @@ export class SqliteChunkStore {
           .run(id)
       })
     } finally {
-      forgetVectors(documentId)
+      invalidateEmbeddedChunksCache(documentId)
     }
   }
 
