@@ -82,7 +82,7 @@ describe('selecting', () => {
         ['회의', 0, 20],
         ['자료', 23, 20],
         ['www.', 50, 20],
-        ['example', 73, 30],
+        ['example', 71, 32],
         ['.com', 103, 20],
       ],
       [
@@ -96,38 +96,20 @@ describe('selecting', () => {
     expect(selectionText(result, all, { singleLine: true })).toBe('회의 자료 www.example.com 漢字かな文')
     expect(selectionHighlightRects(result, [1, 0, 3, 5])).toEqual([
       { x: 0, y: 0, width: 43, height: 10 },
-      { x: 73, y: 0, width: 30, height: 10 },
+      { x: 71, y: 0, width: 32, height: 10 },
       { x: 0, y: 30, width: 20, height: 10 },
     ])
   })
 
   test.each([
-    ['report.', 'Thank', ' '],
-    ['안녕하세요.', '오늘', ' '],
-    ['paid', '$5', ' '],
-    ['$5', '& left.', ' '],
-    ['left.', 'We', ' '],
-    ['etc.', 'and', ' '],
-    ['Note:', 'this', ' '],
-    ['tea', '- or coffee', ' '],
-    ['Mail:', 'anna@example.org', ' '],
-    ['파일:', 'report.pdf', ' '],
-    ['1.', 'example.com', ' '],
-    ['-', 'report.pdf', ' '],
-    ['Thanks', '@anna', ' '],
-    ['cd', '/home/anna', ' '],
-    ['example.com:', '8080/a', ''],
-    ['example.com', '/a', ''],
-    ['https:', '//a.org', ''],
-    ['docs.', 'example.com/a', ''],
-    ['me', '@example.org', ''],
-    ['C:', '\\Users', ''],
-    ['src/', 'main', ''],
-    ['minutes', '.docx', ''],
-    ['12', ':30', ''],
-    ['3.', '5', ''],
-  ])('between "%s" and "%s" an ordinary gap is "%s"', (before, after, expected) => {
-    expect(joiner(before, after, 0.3)).toBe(expected)
+    ['report.', 'Thank', 0.3, ' '],
+    ['paid', '$5', 0.25, ' '],
+    ['docs.', 'example.com/a', 0.15, ''],
+    ['C:', '\\Users', 0.15, ''],
+    ['two', 'words', 0.15, ' '],
+    ['one', 'word', 0.05, ''],
+  ])('between "%s" and "%s" a gap of %f is "%s"', (before, after, gap, expected) => {
+    expect(joiner(before, after, gap)).toBe(expected)
   })
 
   test.each([

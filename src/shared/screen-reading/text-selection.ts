@@ -8,9 +8,9 @@ import { type ScreenOcrResult, type ScreenOcrWord, unionRect } from './recognise
 const LINE_DISTANCE_WEIGHT = 4
 const DEFAULT_HIT_MARGIN = 2
 
-/** Gaps between words, as shares of their height: up to the first they are one piece, above the second never. */
+/** Gaps as shares of the words' height: one piece up to the first, and two above the second, an ordinary blank. */
 const JOINED_GAP = 0.05
-const SEPARATE_GAP = 0.6
+const SEPARATE_GAP = 0.2
 
 /** Scripts that are written without blanks between words; Korean isn't among them. */
 const UNSPACED = /^[\u3000-\u30ff\u3400-\u4dbf\u4e00-\u9fff\uff00-\uffef]$/u
@@ -82,20 +82,6 @@ function isUnspacedScript(character: string): boolean {
   return UNSPACED.test(character)
 }
 
-/** Pieces that belong together though a recogniser parted them; whatever follows a sentence does not. */
-const ONE_PIECE = [
-  /^(?:https?:|www\.)\S*$/i,
-  /^[\w.+-]+@[\w.-]*$/,
-  /^\S*[\w-]\.(?:com|org|net|edu|gov|io|kr|jp|cn|de|fr|es|uk|eu|dev|app|pdf|docx?|xlsx?|pptx?|hwpx?|txt|md|csv|json|xml|html?|js|ts|py|zip|exe|png|jpe?g|gif|svg|mp[34]|wav)(?:[/?#:]\S*)?$/,
-  /^(?:[a-z]:\\|[a-z]:$|~?\/|\.{1,2}\/|\\\\)\S*$/i,
-  /^[\w.-]+(?:[/\\][\w.-]*)+$/,
-  /^[([]?[$€£¥₩]?[+-]?\d[\d.,:/%~-]*$/,
-  /^\w+_\w*$/,
-]
-
-/** What looks like one piece and isn't: labels, marks of lists, names of people, and paths that begin anew. */
-const TWO_PIECES = [/^[^\s:/\\]{2,}: (?!\/\/|\d)/, /^(?:-|\d+\.(?= \D)) /, / @[^.]*$/, /^[\w-]+ \//]
-
 /** What stands between two pieces of text: nothing or a blank. */
 export function joiner(before: string, after: string, gapRatio?: number): '' | ' ' {
   // The last code unit of a pair is no unspaced script, and neither is any character beyond the first plane.
@@ -103,10 +89,8 @@ export function joiner(before: string, after: string, gapRatio?: number): '' | '
   if (isUnspacedScript(last) && isUnspacedScript(first)) return ''
   if (gapRatio === undefined || gapRatio > SEPARATE_GAP) return ' '
   if (gapRatio <= JOINED_GAP) return ''
-  if (!/[./:\\@_-]$/.test(before) && !/^[:/?#@.&=+_~%-]/.test(after)) return ' '
-  const pieces = [/\S*$/.exec(before)?.[0] ?? '', /^\S*/.exec(after)?.[0] ?? '']
-  if (TWO_PIECES.some((pattern) => pattern.test(pieces.join(' ')))) return ' '
-  return ONE_PIECE.some((pattern) => pattern.test(pieces.join(''))) ? '' : ' '
+  // Recognisers part addresses and paths at their signs.
+  return /[./:\\]$/.test(before) || /^[:/?#@.&=+_~$-]/.test(after) ? '' : ' '
 }
 
 /** In reading order, each word once. */
