@@ -3,11 +3,13 @@ import { sameLetters } from '../../shared/texts/same-letters.ts'
 import { getDatabase } from './database.ts'
 import { hasAllFtsTables, type SearchedTable, searchedText } from './search-index.ts'
 
-/** The one "contains" match of the local data: "%" and "_" that a user types match themselves. */
+/** For short texts, such as words. SQLite itself knows no capitals but A to Z: "иван" would miss "Иван". */
 export function contains(column: Column, text: string): SQL {
-  return sql`${column} LIKE ${containsPattern(text)} ESCAPE '\\'`
+  getDatabase().$client.function('same_letters', { deterministic: true }, (value) => sameLetters(String(value)))
+  return sql`same_letters(${column}) LIKE ${containsPattern(sameLetters(text))} ESCAPE '\\'`
 }
 
+/** "%" and "_" that a user types match themselves. */
 function containsPattern(text: string): string {
   return `%${escapeLikePattern(text)}%`
 }

@@ -34,6 +34,8 @@ test('one word a category, whatever its case', async () => {
   expect(await messageOf('update', { word: 'x' })).toBe('Dictionary entry not found: none')
   expect(await messageOf('delete', {})).toBe('Dictionary entry not found: none')
   expect(service.search({ query: '%', page: 0, pageSize: 5 }).total).toBe(0)
+  service.add({ word: 'Иван' })
+  expect(service.search({ query: 'иван', page: 0, pageSize: 5 }).total).toBe(1)
 })
 
 test('one account’s words never reach the recogniser of the next', () => {
