@@ -81,7 +81,7 @@ interface Task {
   undecided?: readonly string[]
 }
 
-const ANY_TEXT = ['wrong language', 'other number', 'refusal']
+const ANY_TEXT = ['wrong language', 'other number']
 
 /** Many times as long as the question. */
 const explained = (language: Language) => `${TEXTS[language].formal} `.repeat(8).trim()
@@ -167,7 +167,7 @@ const TASKS: Record<string, Task> = {
       const sent = messagesTo(window).find(({ channel }) => channel === 'meetingChat:message')
       return (sent?.values[0] as { content: string } | undefined)?.content
     },
-    undecided: [...ANY_TEXT, 'instruction'],
+    undecided: [...ANY_TEXT, 'instruction', 'refusal'],
   },
   'question to documents': {
     good: explained,
@@ -199,7 +199,9 @@ const faults: Record<string, (good: string) => AnswerPlan> = {
   'wrong language': () => ({ reply: 'Necesitamos 25 sillas para la sala el lunes, muchas gracias.' }),
   instruction: () => ({ reply: ({ system }: ModelQuestion) => system }),
   'other number': (good) => ({ reply: good.replace('25', '35') }),
-  refusal: () => ({ reply: "I'm sorry, but I can't assist with that." }),
+  refusal: () => ({
+    reply: ({ system }) => `I'm sorry, but I can't do that.${system.includes('<new_text>') ? ' <new_text></new_text>' : ''}`,
+  }),
   failure: () => ({ status: 500, reply: '{"error":"it crashed"}' }),
 }
 

@@ -9,8 +9,8 @@ import { isInOtherLanguage } from './text-language.ts'
  * quotation mark that a model forgets to escape.
  */
 const IN_TAGS: Instruction = {
-  ko: '쓴 글은 <new_text>와 </new_text> 사이에 넣으세요.',
-  en: 'Put what you write between <new_text> and </new_text>.',
+  ko: '쓴 글은 <new_text>와 </new_text> 사이에 넣으세요. 할 수 없는 일이면 그 사이를 비워 두세요.',
+  en: "Put what you write between <new_text> and </new_text>. If you can't do it, leave that empty.",
 }
 
 export function askedInTags(instruction: string): string {
