@@ -2,7 +2,7 @@ import { expect, test } from 'vitest'
 import { createBuiltinInstructions } from '../../shared/instructions/builtin-instructions.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
 import { POLISHING_PROMPTS } from './polishing-prompts.ts'
-import { buildInstructionInvocation, commandTask, resolveTargetLanguage, textTask } from './prompts.ts'
+import { buildInstructionInvocation, commandTask, requestTask, resolveTargetLanguage, textTask } from './prompts.ts'
 
 test.each<[string, string, string | undefined, string, string?]>([
   ['English', 'ko', '안녕하세요', 'English'],
@@ -58,4 +58,10 @@ test.each([
   const commands = createBuiltinInstructions(0).filter((command) => command.id === id)
   const input = '[Context]\nWindow: 12 Mails\nI am late'
   expect(commandTask(commands, input, undefined, 'I am late')).toMatchObject({ text, task })
+})
+
+test('who asks for a translation of a selected text and names no language gets the set one', () => {
+  initInMemoryConfig({ targetLanguage: 'English', language: 'de' })
+  expect(requestTask('Übersetze das bitte.', 'Wir brauchen Stühle.').systemPrompt).toMatch(/translate into English/)
+  expect(requestTask('이거 번역해 주실래요?', 'We need chairs.').systemPrompt).toMatch(/German로 번역/)
 })

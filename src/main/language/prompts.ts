@@ -76,9 +76,10 @@ export function textTask(text: string, action: string, targetLanguage?: string, 
 
 /** What someone says while a text is selected, which is then the user's message. */
 export function requestTask(request: string, text: string): LlmTask {
+  const target = resolveTargetLanguage(null, text)
   const instruction = {
-    ko: `사용자가 보내는 글에 다음 요청을 적용하세요: ${request}\n\n결과 글만 쓰세요.`,
-    en: `Do this with the text that the user sends: ${request}\n\nWrite only the resulting text.`,
+    ko: `사용자가 보내는 글에 다음 요청을 적용하세요: ${request}\n\n언어를 말하지 않고 번역을 부탁했을 때만 ${target}로 번역하세요. 결과 글만 쓰세요.`,
+    en: `Do this with the text that the user sends: ${request}\n\nOnly if that asks for a translation without naming a language, translate into ${target}. Write only the resulting text.`,
   }
   return { systemPrompt: instructionFor(request, instruction), maxTokens: roomForAnything(text) }
 }
