@@ -62,7 +62,7 @@ export async function exportPdf(meetingId: string): Promise<string> {
     meta: [
       t('common.labelled', { label: t('meetings.file.date'), value: formatDateRange(startedAt, endedAt) }),
       t('common.labelled', {
-        label: t('meetings.file.duration'),
+        label: t('meetings.file.length'),
         value: t('meetings.file.minutesLong', { count: durationInMinutes(durationMs) }),
       }),
     ].join(' | '),
