@@ -1,13 +1,7 @@
 import { cutText } from '../../../shared/cut-text.ts'
 import type { MeetingMemo, MeetingSessionDetail } from '../../../shared/meetings/meetings.ts'
 import { minutesToMarkdown, readMinutes } from '../../../shared/meetings/minutes.ts'
-import {
-  formatTranscriptLines,
-  formatTranscriptTimestamp,
-  readTranscriptLines,
-  type TranscriptLine,
-  withShownSpeakers,
-} from '../../../shared/meetings/transcript-lines.ts'
+import { formatTranscriptTimestamp, withShownSpeakers } from '../../../shared/meetings/transcript-lines.ts'
 import { regionalLocale } from '../../../shared/texts/regional-locale.ts'
 import type { TextKey, Translate } from '../../../shared/texts/text-key.ts'
 import { localDayKey } from '../../../shared/time/day-key.ts'
@@ -40,9 +34,8 @@ export function formatDateRange(startedAt: number, endedAt: number | null): stri
   return isTime(end) ? `${from} ~ ${end.getHours()}:${two(end.getMinutes())}` : from
 }
 
-/** A short one is no meeting of no length. */
 export function durationInMinutes(durationMs: number | null): number {
-  return Math.max(Math.round((durationMs ?? 0) / 60_000), durationMs ? 1 : 0)
+  return Math.round((durationMs ?? 0) / 60_000)
 }
 
 /** A title as a part of a file name. */
@@ -73,20 +66,9 @@ export function buildExportMarkdown(meeting: MeetingSessionDetail, t: Translate)
     ...memoTable(memos, t),
     ...['', '---', ''],
     ...[`## ${t('meetings.file.fullTranscript')}`, ''],
-    withShownSpeakers(turnsOf(rawTranscript), t) || t('meetings.file.none'),
+    withShownSpeakers(rawTranscript ?? '', t) || t('meetings.file.none'),
   ]
   return `${lines.join('\n')}\n`
-}
-
-/** Each speaker's turn as a paragraph: Markdown runs lines together. */
-function turnsOf(transcript: string | null): string {
-  const turns: TranscriptLine[] = []
-  for (const line of readTranscriptLines(transcript)) {
-    const turn = turns.at(-1)
-    if (turn?.speaker && turn.speaker === line.speaker) turn.text += ` ${line.text}`
-    else turns.push(line)
-  }
-  return turns.map((turn) => formatTranscriptLines([turn])).join('\n\n')
 }
 
 function memoTable(memos: readonly MeetingMemo[], t: Translate): string[] {

@@ -62,11 +62,7 @@ test('a meeting as Markdown holds its minutes, memos and transcript', async () =
 
 ## 원문 전사
 
-[00:01] 네
-
-[00:02] [민수] 시작할까요? 자료는 받으셨죠?
-
-[00:09] [지영] 네
+${TRANSCRIPT}
 `)
 })
 
@@ -75,7 +71,7 @@ test('in German a short meeting has its date and length as Germans write them', 
   onTestFinished(() => initInMemoryConfig())
   getDatabase()
     .update(meetingSessions)
-    .set({ endedAt: startedAt + 20_000, durationMs: 20_000 })
+    .set({ endedAt: startedAt + 40_000, durationMs: 40_000 })
     .run()
   const path = data.path('meeting.md')
   surroundings.saveDialogAnswer = { canceled: false, filePath: path }
