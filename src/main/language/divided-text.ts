@@ -14,27 +14,3 @@ export function halvesOf(text: string): [first: string, gap: string, second: str
   }
   return undefined
 }
-
-const TIME = /\[\d+:\d\d\]/g
-
-/**
- * Small models name the first ten things and stop, however much there is. A document that tells when something was
- * said shows it.
- */
-export function stopsEarly(transcript: string, document: string): boolean {
-  const places = Array.from(document.matchAll(TIME), ([time]) => transcript.lastIndexOf(time))
-  return places.length > 0 && Math.max(...places) < transcript.length * 0.8
-}
-
-/** Documents of one form as one: what stands under the same heading comes together, and nothing is lost. */
-export function joinSections(documents: readonly string[]): string {
-  const sections = new Map<string, string>()
-  for (const section of documents.flatMap((document) => document.trim().split(/\n(?=#{1,6} )/))) {
-    const [, heading = '', text = ''] = /^(#{1,6} [^\n]*)?\n*(.*)$/s.exec(section.trim()) ?? []
-    const known = sections.get(heading)
-    // What both say, such as the head of a table, is written once.
-    const lines = text.split('\n').filter((line) => !line || !known?.split('\n').includes(line))
-    sections.set(heading, [known, lines.join('\n')].filter(Boolean).join('\n'))
-  }
-  return [...sections].map(([heading, text]) => [heading, text].filter(Boolean).join('\n')).join('\n\n')
-}

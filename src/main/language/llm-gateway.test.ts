@@ -106,30 +106,12 @@ test('what is too much for one answer is asked for in halves, and comes back who
   backend = 'local'
   server.planAlways('/api/generate', { reply: ({ text }) => text.replaceAll('This is', 'Das hier ist') })
   const text = `${sentences(600).join(' ')}\n\n${sentences(40).join('\n')}`
-  const task = { systemPrompt: 'Translate it.', maxTokens: 1000, halves: 'text' } as const
+  const task = { systemPrompt: 'Translate it.', maxTokens: 1000, halves: true } as const
   expect((await gateway.generate(text, task)).text).toBe(text.replaceAll('This is', 'Das hier ist'))
   expect(server.requests.every(({ body }) => body.prompt.length <= 8000)).toBe(true)
   await expect(gateway.generate(text, { ...task, halves: undefined })).rejects.toEqual(
     failure(ErrorCode.LLMResponseParseFailed, 'The model has no room for the whole answer'),
   )
-})
-
-test('the halves of a document are joined section by section', async () => {
-  backend = 'local'
-  const table = '| Time | What |\n|---|---|\n'
-  const minutes = (part: string) => `## Decisions\n- Both\n- ${part}\n\n## Timeline\n${table}| 1 | ${part} |`
-  server.planAlways('/api/generate', { reply: ({ text }) => minutes(text.includes('sentence 0.') ? 'one' : 'two') })
-  const { text } = await gateway.generate(sentences(400).join('\n'), { systemPrompt: 'Minutes.', halves: 'document' })
-  expect(text).toBe(`## Decisions\n- Both\n- one\n- two\n\n## Timeline\n${table}| 1 | one |\n| 1 | two |`)
-})
-
-test('a document that ends early is kept where the model has nothing to say about one of the halves', async () => {
-  backend = 'local'
-  const minutes = '## Decisions\n- We begin [00:01]'
-  const transcript = sentences(60).map((sentence, index) => `[00:${String(index).padStart(2, '0')}] ${sentence}`)
-  server.planAlways('/api/generate', { reply: ({ text }) => (text.includes('sentence 0.') ? minutes : '') })
-  const { text } = await gateway.generate(transcript.join('\n'), { systemPrompt: 'Minutes.', halves: 'document' })
-  expect(text).toBe(minutes)
 })
 
 test('never runs a stopped or late call again locally', async () => {

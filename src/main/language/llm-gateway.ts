@@ -4,7 +4,7 @@ import { acceptAnswer, acceptPolished, askedInTags } from '../../shared/language
 import type { LlmAction, RoleMessage } from '../../shared/language/types.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
-import { halvesOf, joinSections, stopsEarly } from './divided-text.ts'
+import { halvesOf } from './divided-text.ts'
 import { getLocalLLMService } from './local-llm-service.ts'
 import { getOnlineLLMService } from './online-llm-service.ts'
 import { textTask } from './prompts.ts'
@@ -71,36 +71,19 @@ export class RoutedLlmGateway {
   async generate(text: string, task: LlmTask = {}, hooks: LlmCallHooks = {}): Promise<LlmAnswer> {
     const halves = task.halves && halvesOf(text)
     if (!halves) return this.#ask(text, task, hooks)
-    let early: LlmAnswer | undefined
     if (text.length <= LLM_PROXY_CHAT_LIMITS.maxMessageChars) {
       try {
-        const answer = await this.#ask(text, task, hooks)
-        if (task.halves === 'text' || !stopsEarly(text, answer.text)) return answer
-        early = answer
+        return await this.#ask(text, task, hooks)
       } catch (thrown) {
         if (!(thrown instanceof VyraError && TOO_MUCH.includes(thrown.code))) throw thrown
         log.info(`The model is asked for both halves of a text: ${thrown.message}`)
       }
     }
-    try {
-      return await this.#generateHalves(halves, task, hooks)
-    } catch (thrown) {
-      if (!early || isCancellation(thrown, hooks.signal)) throw thrown
-      log.info(`What the model wrote about the whole text stays: ${causeOf(thrown)}`)
-      return early
-    }
-  }
-
-  async #generateHalves(
-    [first, gap, second]: [string, string, string],
-    task: LlmTask,
-    hooks: LlmCallHooks,
-  ): Promise<LlmAnswer> {
+    const [first, gap, second] = halves
     const half = { ...task, ownWords: undefined }
     const one = await this.generate(first, half, hooks)
     const other = await this.generate(second, half, hooks)
-    const isDocument = task.halves === 'document'
-    return { ...other, text: isDocument ? joinSections([one.text, other.text]) : one.text + gap + other.text }
+    return { ...other, text: one.text + gap + other.text }
   }
 
   async #ask(source: string, task: LlmTask, hooks: LlmCallHooks): Promise<LlmAnswer> {

@@ -64,14 +64,14 @@ export function textTask(text: string, action: string, targetLanguage?: string, 
     case 'summarize':
       return buildInstructionInvocation(builtinPrompt('builtin-summarize', text), text).task
     case 'expand':
-      return { systemPrompt: instructionFor(text, EXPAND), halves: 'text' }
+      return { systemPrompt: instructionFor(text, EXPAND), halves: true }
     case 'custom':
       if (customPrompt?.trim()) return { systemPrompt: customPrompt, maxTokens: roomForAnything(text) }
       log.warn("Action 'custom' without a prompt — polishing the text")
   }
   const { refine, grammar, examples } = POLISHING_PROMPTS[textLanguageOf(text)]
   const systemPrompt = action === 'grammar' ? grammar : refine
-  return { systemPrompt, examples, maxTokens: mostTokensOf(text), isOwnText: true, halves: 'text' }
+  return { systemPrompt, examples, maxTokens: mostTokensOf(text), isOwnText: true, halves: true }
 }
 
 /** What someone says while a text is selected, which is then the user's message. */
@@ -105,7 +105,7 @@ export function buildInstructionInvocation(
   // Any other prompt may want more than a translation.
   const isTranslation = prompt === builtinPrompt('builtin-translate', ownWords)
   const expected: LlmTask = isTranslation
-    ? { translatedInto: target, maxTokens: roomForAsMuch(said), halves: 'text' }
+    ? { translatedInto: target, maxTokens: roomForAsMuch(said), halves: true }
     : { maxTokens: roomForAnything(said) }
   return { text: user, task: { systemPrompt, ownWords, ...expected } }
 }

@@ -50,11 +50,8 @@ export interface LlmTask extends LlmGenerateOptions {
   isOwnText?: boolean
   /** The answer is a translation into this language, by its English name. */
   translatedInto?: string
-  /**
-   * What is too much for a model may be asked for in halves. Their answers go one behind the other, or as documents
-   * section by section.
-   */
-  halves?: 'text' | 'document'
+  /** What is too much for a model may be asked for in halves, whose answers go one behind the other. */
+  halves?: boolean
   /** What the answer is made of, where the message also says what to do with it. */
   ownWords?: string
 }

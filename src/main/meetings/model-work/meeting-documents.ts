@@ -17,7 +17,7 @@ import { getDocuments, meetingOrThrow, memosOf } from '../meeting-records.ts'
 import { templatePrompt } from './builtin-document-templates.ts'
 import { getMeetingDocTemplateService } from './meeting-doc-template-service.ts'
 import { meetingLlm } from './meeting-llm.ts'
-import { condenseTranscript, type MeetingModel } from './transcript-condenser.ts'
+import { condenseTranscriptToBudget, type MeetingModel } from './transcript-condenser.ts'
 
 const FRAMES = {
   ko: {
@@ -31,9 +31,6 @@ const FRAMES = {
     condensed: '(shortened, as the meeting was long)\n',
   },
 }
-
-/** Of a document with sections: these join better than a summary of summaries, which loses what was decided. */
-const SECTIONS = /^## /m
 
 const log = getLogger('MeetingModeService')
 
@@ -60,20 +57,15 @@ export async function generateDocument(
   const frame = FRAMES[configGet('language') === 'ko' ? 'ko' : 'en']
   const transcript = withShownSpeakers(meeting.editedTranscript ?? meeting.rawTranscript ?? '', t)
   const memos = memoSection(memosOf(sessionId), frame.memos)
-  const { text, rounds } = await condenseTranscript(
-    model,
-    transcript,
-    LLM_PROXY_CHAT_LIMITS.maxMessageChars,
-    SECTIONS.test(systemPrompt) ? 1 : undefined,
-  )
-  if (rounds > 0) log.info(`문서 생성: 긴 전사를 ${rounds}회 구간 정리했다 (sessionId=${sessionId})`)
+  const room = LLM_PROXY_CHAT_LIMITS.maxMessageChars - `${frame.request}${frame.condensed}${memos}`.length
+  const { text, condensed, rounds } = await condenseTranscriptToBudget(model, transcript, room)
+  if (condensed) log.info(`문서 생성: 전사를 ${rounds}회 구간 정리해 한도 안에 맞췄다 (sessionId=${sessionId})`)
   sendProgress(60)
-  const message = `${frame.request}${rounds > 0 ? frame.condensed : ''}${text}${memos}`
+  const message = `${frame.request}${condensed ? frame.condensed : ''}${text}${memos}`
   const answer = await model.generate(message, {
     systemPrompt,
     temperature: 0.3,
     maxTokens: LONGEST_ANSWER_TOKENS,
-    halves: 'document',
   })
   const now = Date.now()
   sendProgress(85)

@@ -1,7 +1,6 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { beforeEach, expect, test, vi } from 'vitest'
-import { cutTo } from '../../../../outside/model-server/answers.ts'
 import { ErrorCode, VyraError } from '../../../shared/errors.ts'
 import { getDatabase } from '../../data/database.ts'
 import { meetingDocuments, meetingMemos, meetingSessions } from '../../data/tables.ts'
@@ -15,7 +14,7 @@ import { deleteSession } from '../meeting-removal.ts'
 import { generateDocument } from './meeting-documents.ts'
 import { diarizeSession, markSpeakersByVoice } from './speaker-diarization.ts'
 import { findSpeakerTurns } from './speaker-turns.ts'
-import { condenseTranscript } from './transcript-condenser.ts'
+import { condenseTranscriptToBudget } from './transcript-condenser.ts'
 import { bigrams, selectTranscriptExcerpts } from './transcript-excerpts.ts'
 import { polishTranscript } from './transcript-polish.ts'
 
@@ -129,28 +128,6 @@ test('a document is made of the transcript and the memos, within the limits of a
   expect(getSession(id).documents.map(({ title }) => title)).toEqual(['회의록 — 예산', '회의록 — 예산 (2)', own])
 })
 
-test('nothing that was decided gets lost in a long meeting', async () => {
-  const decisions = Array.from({ length: 240 }, (_, index) => `Decision ${1000 + index}: the ${index % 7} group moves.`)
-  const talk = 'And then we talked about the weather for a while, which took some time as it always does here. '
-  const time = (index: number) => `[${String(Math.floor(index * 0.75)).padStart(2, '0')}:00]`
-  store(decisions.map((decision, index) => `${time(index)} ${talk.repeat(5)}${decision}`).join('\n'))
-  configSet('language', 'en')
-  // It keeps what was decided, as far as there is room, and tires of long lists.
-  generate.mockImplementation(async (text, options = {}) => {
-    const found = text.split('\n').flatMap((line) => {
-      const [decision] = /Decision \d+: the \d group moves\./.exec(line) ?? []
-      return decision ? `- ${decision} ${/\[\d+:\d\d\]/.exec(line)}` : []
-    })
-    const isMinutes = options.systemPrompt?.includes('minutes')
-    const answer = isMinutes ? ['## Decisions', ...found.slice(0, 20)] : found
-    return cutTo(answer.join('\n'), options.maxTokens)
-  })
-  const { content } = await generateDocument({ sessionId: id, templateId: 'builtin-minutes' }, model)
-  expect(decisions.filter((decision) => !content.includes(decision))).toEqual([])
-  expect(content.match(/^## Decisions$/gm)).toHaveLength(1)
-  expect(Math.max(...generate.mock.calls.map(([text]) => text.length))).toBeLessThanOrEqual(8000)
-})
-
 test('a document is written in the language of the program', async () => {
   store('[00:01] Good morning')
   const rules = async (language: string) => {
@@ -174,13 +151,16 @@ test('a document of a meeting that was deleted meanwhile is not stored', async (
   expect(getDatabase().select().from(meetingDocuments).all()).toEqual([])
 })
 
-test('condensing ends with a text that fits, or that can lose nothing more', async () => {
-  expect(await condenseTranscript(model, ' short ', 5)).toEqual({ text: 'short', rounds: 0 })
-  expect(await condenseTranscript(model, lines(100), 4000)).toEqual({ text: lines(100), rounds: 1 })
-  generate.mockImplementation(async (text) => ({ text: text.slice(0, text.length / 2) }))
-  expect(await condenseTranscript(model, lines(100), 4000)).toMatchObject({ rounds: 2 })
-  generate.mockResolvedValue({ text: ' ' })
-  await expect(condenseTranscript(model, lines(100), 4000)).rejects.toThrow('answered nothing')
+test('a long transcript is shortened until it fits, in three rounds at most', async () => {
+  const tooLong = (message: RegExp) =>
+    expect.objectContaining({ code: ErrorCode.LLMPromptTooLong, message: expect.stringMatching(message) })
+  await expect(condenseTranscriptToBudget(model, 'a', 0)).rejects.toEqual(tooLong(/^No room/))
+  expect(await condenseTranscriptToBudget(model, ' short ', 5)).toEqual({ text: 'short', condensed: false, rounds: 0 })
+  generate.mockImplementation(async (text) => ({ text: text.slice(0, text.length / 3) }))
+  const { text, rounds } = await condenseTranscriptToBudget(model, lines(100), 4000)
+  expect([text, rounds]).toEqual([expect.stringMatching(/^### 1\/3\n\[00:00\] .*\n\n### 2\/3\n.*### 3\/3\n/s), 1])
+  generate.mockImplementation(async (text) => ({ text }))
+  await expect(condenseTranscriptToBudget(model, lines(100), 4000)).rejects.toEqual(tooLong(/after 3 .*\/4000 chars/))
 })
 
 test('words that differ in their ending share their other pairs of letters', () => {

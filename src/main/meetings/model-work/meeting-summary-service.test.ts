@@ -49,7 +49,7 @@ test('a record’s summary is kept with it, and read back as it was', async () =
 test('a text that is longer than the model reads is condensed first', async () => {
   const { id } = add('긴 이야기를 합니다. '.repeat(1500))
   await service.summarize(id)
-  expect(generate.mock.calls[0]?.[1]).toMatchObject({ halves: 'text' })
+  expect(generate.mock.calls.length).toBeGreaterThan(2)
   expect(summaryCalls()).toHaveLength(1)
 })
 

@@ -19,7 +19,7 @@ import { askWhereToSave } from '../../windows/file-dialogs.ts'
 import { getPopupTranslator } from '../../windows/popup-texts.ts'
 import { createMeetingModel } from './meeting-llm.ts'
 import { parseSummary, SUMMARY_PROMPT, toSafeFilenameSegment } from './summary-text.ts'
-import { condenseTranscript } from './transcript-condenser.ts'
+import { condenseTranscriptToBudget } from './transcript-condenser.ts'
 
 const SHORTEST_TEXT = 50
 
@@ -121,12 +121,11 @@ export function getMeetingSummaryService(): MeetingSummaryService {
 }
 
 async function writeSummary(historyId: string, transcript: string): Promise<string> {
-  const fitted = await condenseTranscript(model, transcript, LLM_PROXY_CHAT_LIMITS.maxMessageChars)
-  if (fitted.rounds > 0) log.info(`Summary input condensed in ${fitted.rounds} round(s): ${historyId}`)
+  const fitted = await condenseTranscriptToBudget(model, transcript, LLM_PROXY_CHAT_LIMITS.maxMessageChars)
+  if (fitted.condensed) log.info(`Summary input condensed in ${fitted.rounds} round(s): ${historyId}`)
   const answer = await model.generate(fitted.text, {
     systemPrompt: answeredIn(configGet('language'), SUMMARY_PROMPT),
     temperature: 0.3,
-    halves: 'document',
   })
   return answer.text.trim()
 }

@@ -39,7 +39,7 @@ export async function rewriteTranscript(
       systemPrompt,
       temperature: 0.3,
       maxTokens: REWRITE_CHUNK_MAX_TOKENS,
-      halves: 'text',
+      halves: true,
     })
     const lines = parseTranscriptLines(piece)
     const answers = answersTo(lines, parseTranscriptLines(answer.text))
