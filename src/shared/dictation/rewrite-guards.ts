@@ -14,3 +14,21 @@ export function restoreProtectedQualifiers(input: string, output: string): strin
   }
   return restored
 }
+
+const TIMESTAMP_MARKER = /\[\d{1,3}:\d{2}\]/
+const TIMESTAMP_MARKER_LINE = /^\s*\[\d{1,3}:\d{2}\]\s*/
+const SPEAKER_MARKER = /\[(?:화자\s*\d+|SPEAKER[\s_-]?\d+)\]/gi
+
+/** Takes away times and speakers that the text didn't have. */
+export function stripInventedMarkers(input: string, output: string): string {
+  const normal = (marker: string) => marker.replace(/\s+/g, ' ').toLowerCase()
+  const known = input.match(SPEAKER_MARKER)?.map(normal) ?? []
+  const hasTimes = TIMESTAMP_MARKER.test(input)
+  const lines = output.split('\n').map((line) =>
+    (hasTimes ? line : line.replace(TIMESTAMP_MARKER_LINE, ''))
+      .replace(SPEAKER_MARKER, (marker) => (known.includes(normal(marker)) ? marker : ''))
+      .trimStart()
+      .replace(/[ \t]{2,}/g, ' '),
+  )
+  return lines.join('\n').trim()
+}

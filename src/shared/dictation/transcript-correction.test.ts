@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { restoreProtectedQualifiers } from './rewrite-guards.ts'
+import { restoreProtectedQualifiers, stripInventedMarkers } from './rewrite-guards.ts'
 import { correctLearnedTerms, replaceDictionaryTerms } from './transcript-correction.ts'
 import {
   appendGlossaryHint,
@@ -82,4 +82,13 @@ test('puts a dropped qualifier back', () => {
   expect(restoreProtectedQualifiers('거의 다 끝났어요', '다 끝났어요')).toBe('거의 다 끝났어요')
   expect(restoreProtectedQualifiers('거의 다 끝났어요', '끝났어요, 거의')).toBe('끝났어요, 거의')
   expect(restoreProtectedQualifiers('예약 확인해 주세요', '확인해 주세요')).toBe('확인해 주세요')
+})
+
+test.each([
+  ['안녕하세요', '[00:12] 안녕하세요', '안녕하세요'],
+  ['[화자 1] 네', '[화자 1] 네 [화자 2] 좋아요', '[화자 1] 네 좋아요'],
+  ['[SPEAKER 1] Yes', '[speaker 1] Yes', '[speaker 1] Yes'],
+  ['[00:12] 네', '[00:12] [화자 1] 네', '[00:12] 네'],
+])('of the times and speakers in an answer to %j only its own stay', (input, output, kept) => {
+  expect(stripInventedMarkers(input, output)).toBe(kept)
 })

@@ -4,6 +4,7 @@ import {
   buildTranscriptFromSegments,
   formatTranscriptLines,
   insertTranscriptLines,
+  looksTruncatedRewrite,
   parseTranscriptLines,
 } from './transcript-lines.ts'
 
@@ -22,6 +23,13 @@ test('lines are put in where their time belongs', () => {
   const late = parseTranscriptLines('[00:01] late\n[00:09] later')
   const joined = '[00:01] one\n[00:01] late\n[00:05] two\n[00:09] later'
   expect(insertTranscriptLines('[00:01] one\n[00:05] two', late)).toBe(joined)
+})
+
+test('a rewrite may lack a fifth of the lines, or half of a text without times', () => {
+  const lines = Array.from({ length: 5 }, (_, index) => `[00:0${index}] a`)
+  const isCut = (count: number) => looksTruncatedRewrite(lines.join('\n'), lines.slice(0, count).join('\n'))
+  expect([4, 3, 0].map(isCut)).toEqual([false, true, true])
+  expect(['ab', 'a'].map((output) => looksTruncatedRewrite('abcd', output))).toEqual([false, true])
 })
 
 test('a line without a time has that of the mark above it', () => {

@@ -11,6 +11,8 @@ export interface TranscriptLine {
   text: string
 }
 
+/** Of the lines; some hold nothing but a filler. */
+const LEAST_REWRITTEN = 0.8
 const TIMED_LINE = /^\[(\d{1,3}):(\d{2})\]\s*(?:\[([^\]]+)\]\s*)?(.*)$/s
 
 export function parseTranscriptLines(transcript: string | null | undefined): TranscriptLine[] {
@@ -49,6 +51,18 @@ export function buildTranscriptFromSegments(segments: readonly CaptionSegment[],
     return spoken ? [{ timestampMs, timed: true, speaker: null, text: spoken }] : []
   })
   return formatTranscriptLines(lines)
+}
+
+function countTimedLines(text: string): number {
+  return text.split('\n').filter((line) => /^\s*\[\d{1,3}:\d{2}\]/.test(line)).length
+}
+
+/** Whether a model stopped before the end of what it was to write anew. */
+export function looksTruncatedRewrite(input: string, output: string): boolean {
+  if (!output.trim()) return true
+  const timedLines = countTimedLines(input)
+  if (timedLines > 0) return countTimedLines(output) < Math.ceil(timedLines * LEAST_REWRITTEN)
+  return output.trim().length < input.trim().length / 2
 }
 
 /** Puts timed lines where their time belongs, behind all that was there before it. */

@@ -15,7 +15,7 @@ import { transcriptBase } from '../transcript-store.ts'
 import { meetingLlm } from './meeting-llm.ts'
 import { findSpeakerTurns } from './speaker-turns.ts'
 import type { MeetingModel } from './transcript-condenser.ts'
-import { rewriteTranscript } from './transcript-rewrite.ts'
+import { rewriteTranscriptInChunks } from './transcript-rewrite.ts'
 
 const failureCode = ErrorCode.DiarizationFailed
 
@@ -41,7 +41,7 @@ export async function diarizeSession(
   sendProgress(10)
   const failure = await diarizeByVoice(job)
   if (failure) {
-    await diarizeByText(job, model).catch((thrown) => {
+    await diarizeLLMFallback(job, model).catch((thrown) => {
       // Most people have no language model of their own: what the voices lack is easier to get.
       throw failure.reason ? failure : thrown
     })
@@ -82,24 +82,41 @@ async function diarizeByVoice({ sessionId, numSpeakers, sendProgress }: Job): Pr
   }
 }
 
-async function diarizeByText({ sessionId, numSpeakers, sendProgress }: Job, model: MeetingModel): Promise<void> {
+async function diarizeLLMFallback({ sessionId, numSpeakers, sendProgress }: Job, model: MeetingModel): Promise<void> {
   sendProgress(30)
   const base = readTranscript(sessionId)
   const transcript = transcriptBase(base) ?? ''
-  const text = await rewriteTranscript(model, transcript, {
+  const text = await rewriteTranscriptInChunks(model, transcript, {
     systemPrompt: instructionFor(transcript, diarizationPrompt(numSpeakers)),
     failureCode,
-    carriesOn: true,
-    take(line, { speaker }) {
-      const number = /\d+/.exec(speaker ?? '')?.[0]
-      return number ? { ...line, speaker: `화자 ${Number(number)}` } : null
-    },
+    carrySpeakerContext: true,
+    take: withSpeakersOf,
   })
   sendProgress(80)
   writeRewrite(sessionId, text, base, failureCode)
 }
 
-/** Nothing but the speakers is taken from the answer. */
+/** Nothing else is taken from the answer. */
+function withSpeakersOf(piece: string, answer: string): string | null {
+  if (extractSpeakerLabels(answer).length === 0) return null
+  const speakers = new Map(
+    parseTranscriptLines(answer).map(({ timestampMs, speaker }) => [
+      timestampMs,
+      extractSpeakerLabels(speaker ?? '')[0],
+    ]),
+  )
+  const lines = parseTranscriptLines(piece)
+  return formatTranscriptLines(
+    lines.map((line) => ({ ...line, speaker: speakers.get(line.timestampMs) ?? line.speaker })),
+  )
+}
+
+/** As they are stored, whatever language the model wrote them in. */
+function extractSpeakerLabels(text: string): string[] {
+  const numbers = Array.from(text.matchAll(/(?:화자|speaker)[\s_]*(\d+)/gi), ([, number]) => Number(number))
+  return [...new Set(numbers)].toSorted((one, other) => one - other).map((number) => `화자 ${number}`)
+}
+
 function diarizationPrompt(numSpeakers = 0): Instruction {
   const [inEnglish, inKorean] =
     numSpeakers > 0 ? [` There are ${numSpeakers} speakers.`, ` 화자는 총 ${numSpeakers}명입니다.`] : ['', '']

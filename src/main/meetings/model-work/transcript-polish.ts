@@ -1,4 +1,4 @@
-import { restoreProtectedQualifiers } from '../../../shared/dictation/rewrite-guards.ts'
+import { restoreProtectedQualifiers, stripInventedMarkers } from '../../../shared/dictation/rewrite-guards.ts'
 import { ErrorCode, VyraError } from '../../../shared/errors.ts'
 import { acceptPolished } from '../../../shared/language/model-answers.ts'
 import { getTranscriptGlossaryService } from '../../dictionary/transcript-glossary-service.ts'
@@ -8,7 +8,7 @@ import { transcriptBase } from '../transcript-store.ts'
 import { meetingLlm } from './meeting-llm.ts'
 import { buildPolishTranscriptPrompt } from './polish-prompt.ts'
 import type { MeetingModel } from './transcript-condenser.ts'
-import { rewriteTranscript } from './transcript-rewrite.ts'
+import { rewriteTranscriptInChunks } from './transcript-rewrite.ts'
 
 const log = getLogger('MeetingModeService')
 
@@ -23,12 +23,12 @@ export async function polishTranscript(sessionId: string, model: MeetingModel = 
   if (corrected.corrections.length > 0) {
     log.info(`전사 교열: 학습 어휘로 ${corrected.corrections.length}건 먼저 교정`)
   }
-  const rewritten = await rewriteTranscript(model, corrected.text, {
+  const rewritten = await rewriteTranscriptInChunks(model, corrected.text, {
     systemPrompt: buildPolishTranscriptPrompt(transcript, glossary.promptSection(transcript)),
     failureCode,
-    take(line, answer) {
-      const polished = acceptPolished(line.text, answer.text)
-      return polished === null ? null : { ...line, text: restoreProtectedQualifiers(line.text, polished) }
+    take(piece, answer) {
+      const polished = acceptPolished(piece, stripInventedMarkers(piece, answer))
+      return polished && restoreProtectedQualifiers(piece, polished)
     },
   })
   const polished = glossary.correct(rewritten).text
