@@ -14,7 +14,7 @@ import { type AudioCaptureService, getAudioCaptureService } from '../audio/audio
 import { onAccountScopeChanged } from '../data/account-scope.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLlmGateway, type RoutedLlmGateway } from '../language/llm-gateway.ts'
-import { withoutThinking } from '../language/thinking-aloud.ts'
+import { stripReasoningBlocks } from '../language/thinking-aloud.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getSoundEffectService, type SoundName } from '../sounds/sound-effect-service.ts'
 import { getLocalSTTService, type LocalSTTService } from '../speech-engine/local-stt-service.ts'
@@ -267,7 +267,7 @@ export class ZaredConversationService extends EventEmitter<ConversationEvents> {
     }
     if (signal.aborted) return []
     // Its first answer tells that a model thinks aloud.
-    const content = withoutThinking(accumulated)
+    const content = stripReasoningBlocks(accumulated)
     this.#remember('assistant', content, messageId)
     safeSendToRenderer('zaredConversation:assistantMessage', { messageId, content })
     return splitFinishedText(content)

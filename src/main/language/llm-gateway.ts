@@ -8,7 +8,7 @@ import { halvesOf } from './divided-text.ts'
 import { getLocalLLMService } from './local-llm-service.ts'
 import { getOnlineLLMService } from './online-llm-service.ts'
 import { textTask } from './prompts.ts'
-import { withoutThinking } from './thinking-aloud.ts'
+import { stripReasoningBlocks } from './thinking-aloud.ts'
 import type {
   ChatStream,
   LlmGenerateOptions,
@@ -194,7 +194,7 @@ async function* withAnswer(stream: ChatStream): ChatStream {
     reply += piece
     yield piece
   }
-  const answer = withoutThinking(reply)
+  const answer = stripReasoningBlocks(reply)
   if (!answer) throw unusable('The model answered nothing')
   return answer
 }

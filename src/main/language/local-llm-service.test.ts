@@ -6,7 +6,7 @@ import type { ModelPullProgress } from '../../shared/language/types.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
 import { inferenceCpuThreads, LocalLLMService } from './local-llm-service.ts'
 import { CONTEXT_TOKENS } from './server-room.ts'
-import { withoutThinking } from './thinking-aloud.ts'
+import { stripReasoningBlocks } from './thinking-aloud.ts'
 
 let server: ModelServer
 let local: LocalLLMService
@@ -170,7 +170,7 @@ test('what a model thinks aloud is no part of its streamed answer, and one that 
     return collect(local.chatStream([{ role: 'user', content: 'x' }], { model }))
   }
   expect((await chat('open', '<think>hm</think>\n\nTwo < three.')).pieces.join('')).toBe('Two < three.')
-  expect(withoutThinking((await chat('closing', 'Let me see.</think> First.')).value)).toBe('First.')
+  expect(stripReasoningBlocks((await chat('closing', 'Let me see.</think> First.')).value)).toBe('First.')
   expect((await chat('closing', 'Well, well.</think> Second.')).pieces.join('')).toBe('Second.')
   expect((await chat('closing', 'No thought.')).value).toBe('No thought.')
 })

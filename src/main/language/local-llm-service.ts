@@ -14,7 +14,7 @@ import { LOCAL_LLM_KEEP_ALIVE, ModelResidencyLedger } from './model-residency.ts
 import { describeRefusal, reasonOfOllama } from './ollama-refusal.ts'
 import { type OllamaFrame, parseOllamaFrame, readNdjsonLines } from './ollama-stream.ts'
 import { CONTEXT_TOKENS } from './server-room.ts'
-import { noteThoughts, SpokenAnswer, thinksAloud, withoutThinking } from './thinking-aloud.ts'
+import { noteThoughts, SpokenAnswer, stripReasoningBlocks, thinksAloud } from './thinking-aloud.ts'
 import {
   type ChatStream,
   CUT_OFF,
@@ -52,7 +52,7 @@ export class LocalLLMService extends LocalModelServer {
         : this.#answer('generate', { prompt, system, ...REFUSES_TOO_LONG }, options, GENERATE)
     for (;;) {
       const { done, value } = await pieces.next()
-      if (done) return { ...value, text: withoutThinking(value.text) }
+      if (done) return { ...value, text: stripReasoningBlocks(value.text) }
     }
   }
 

@@ -5,7 +5,7 @@ import { withoutSecrets } from '../system/without-secrets.ts'
 import { ModelCalls, resolveMaxTokens, resolveTimeoutMs } from './model-calls.ts'
 import { postToOnlineServer } from './online-server.ts'
 import { redactPIIMessages, rehydrateText } from './redaction.ts'
-import { withoutThinking } from './thinking-aloud.ts'
+import { stripReasoningBlocks } from './thinking-aloud.ts'
 import { type ChatStream, type LlmGenerateOptions, LONGEST_ANSWER_TOKENS, type TextCallOptions } from './types.ts'
 
 const FALLBACK_MODEL = 'vyra-gpt4o-mini'
@@ -33,7 +33,9 @@ class OnlineLLMService {
       temperature: options.temperature ?? TEMPERATURE,
       maxTokens: resolveMaxTokens(options.maxTokens, MAX_TOKENS, LONGEST_ANSWER_TOKENS),
     }
-    return { text: rehydrateText(withoutThinking(await this.#request('/api/llm/generate', body, options)), tokens) }
+    return {
+      text: rehydrateText(stripReasoningBlocks(await this.#request('/api/llm/generate', body, options)), tokens),
+    }
   }
 
   /** The server answers in one piece. */
@@ -44,7 +46,10 @@ class OnlineLLMService {
       model: options.model || configGet('llmModelId') || FALLBACK_MODEL,
       temperature: options.temperature ?? TEMPERATURE,
     }
-    const reply = rehydrateText(withoutThinking(await this.#request('/api/llm/chat', body, options)), redacted.tokens)
+    const reply = rehydrateText(
+      stripReasoningBlocks(await this.#request('/api/llm/chat', body, options)),
+      redacted.tokens,
+    )
     yield reply
     return reply
   }

@@ -49,7 +49,7 @@ export class PremiumLLMService {
   async generate(text: string, options: LlmGenerateOptions = {}): Promise<{ text: string; isCut?: boolean }> {
     this.#requireSignIn()
     const { systemPrompt: system, signal } = options
-    requireWithinLimits(system, text)
+    assertSingleTurnWithinProxyLimits(system, text)
     const request: ProxyRequest = {
       messages: [{ role: 'user', content: text }],
       ...(system && { system }),
@@ -165,7 +165,7 @@ export function getPremiumLLMService(): PremiumLLMService {
   return service
 }
 
-function requireWithinLimits(system: string | undefined, message: string): void {
+function assertSingleTurnWithinProxyLimits(system: string | undefined, message: string): void {
   const field = singleTurnLimitViolation({ system, message })
   if (!field) return
   const max = field === 'system' ? LLM_PROXY_CHAT_LIMITS.maxSystemChars : LLM_PROXY_CHAT_LIMITS.maxMessageChars

@@ -6,7 +6,7 @@ const MUSING = /^\s*(?:(?:okay|ok|alright|hmm+|wait),|let me\b|let['’]s\b|we n
 const PART_OF_TAG = 10
 
 /** Some models think aloud although they are told not to, not all with an opening tag. The answer comes last. */
-export function withoutThinking(text: string): string {
+export function stripReasoningBlocks(text: string): string {
   const end = Array.from(text.matchAll(CLOSED)).at(-1)
   if (end) return text.slice(end.index + end[0].length).trim()
   return OPENED.test(text) ? '' : text.trim()
