@@ -8,15 +8,11 @@ import { meetingDocuments, meetingMemos, meetingSessions } from '../data/tables.
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLogger } from '../system/logger.ts'
 import { getPopupTranslator } from '../windows/popup-texts.ts'
-import { isWaitingToBeStored, syncStateRecordingLedger } from './recording/local-recording-ledger.ts'
 import { meetingTranscripts, type TranscriptRevision } from './transcript-store.ts'
 
 export type MeetingRow = typeof meetingSessions.$inferSelect
 
 const log = getLogger('MeetingModeService')
-
-/** No recording of another device goes on for that long. */
-const LONGEST_RECORDING_MS = 24 * 3_600_000
 
 export function getSessions(page: number, pageSize: number): MeetingSessionListPage {
   const database = getDatabase()
@@ -30,20 +26,7 @@ export function getSessions(page: number, pageSize: number): MeetingSessionListP
     .offset((page - 1) * pageSize)
     .all()
   const total = database.select({ total: count() }).from(meetingSessions).get()?.total ?? 0
-  return { sessions: sessions.map(asShown), total, page, pageSize, totalPages: Math.ceil(total / pageSize) }
-}
-
-/**
- * What another device began and never ended is shown as cut off; only that device can end it. What was stopped here may
- * have to wait for room on the disk.
- */
-function asShown<Meeting extends Pick<MeetingRow, 'id' | 'status' | 'startedAt' | 'gaps'>>(meeting: Meeting): Meeting {
-  const { id, status, startedAt, gaps } = meeting
-  if (status === 'recording' && isWaitingToBeStored(id)) return { ...meeting, status: 'processing' }
-  const isRunning = status === 'recording' || status === 'processing'
-  if (!isRunning || Date.now() - startedAt < LONGEST_RECORDING_MS || syncStateRecordingLedger.isLocal(id))
-    return meeting
-  return { ...meeting, status: 'completed', gaps: { ...gaps, isCutOff: true } }
+  return { sessions, total, page, pageSize, totalPages: Math.ceil(total / pageSize) }
 }
 
 export function findMeeting(id: string): MeetingRow | undefined {
@@ -65,7 +48,7 @@ export function getSession(id: string): MeetingSessionDetail {
 export function loadSessionDetail(id: string): MeetingSessionDetail | null {
   const meeting = findMeeting(id)
   if (!meeting) return null
-  const { minutesJson, sttLatencyMs: _, llmLatencyMs: __, createdAt: ___, updatedAt: ____, ...shown } = asShown(meeting)
+  const { minutesJson, sttLatencyMs: _, llmLatencyMs: __, createdAt: ___, updatedAt: ____, ...shown } = meeting
   const memos = memosOf(id)
   return {
     ...shown,

@@ -17,14 +17,3 @@ export const syncStateRecordingLedger: LocalRecordingLedger = {
   clear: (meetingId) => deleteSyncState(KEY_PREFIX + meetingId),
   isLocal: (meetingId) => getSyncState(KEY_PREFIX + meetingId) === '1',
 }
-
-let recordedNow: string | undefined
-
-export function setRecordedNow(meetingId: string | undefined): void {
-  recordedNow = meetingId
-}
-
-/** Whether this device has recorded it, and what the disk may have refused since then is still to be stored. */
-export function isWaitingToBeStored(meetingId: string): boolean {
-  return meetingId !== recordedNow && syncStateRecordingLedger.isLocal(meetingId)
-}

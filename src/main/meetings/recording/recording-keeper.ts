@@ -11,7 +11,7 @@ import { getLogger } from '../../system/logger.ts'
 import { meetingAudioFilePathSync, reservedRoomPath } from '../meeting-audio.ts'
 import { findMeeting } from '../meeting-records.ts'
 import { clearMark, closeInterruptedMeetings } from './interrupted-recordings.ts'
-import { type LocalRecordingLedger, setRecordedNow } from './local-recording-ledger.ts'
+import type { LocalRecordingLedger } from './local-recording-ledger.ts'
 import type { MeetingRecordingSession, MeetingRecordingSnapshot } from './meeting-recording-session.ts'
 import {
   checkpointRecording,
@@ -42,14 +42,12 @@ export class RecordingKeeper {
       insertRecordingMeeting(id, startedAt)
       this.#ledger.mark(id)
     })
-    setRecordedNow(id)
     this.#saved = {}
     reserveRoom(reservedRoomPath())
   }
 
   /** The last of the recording is stored next: a disk that has filled up meanwhile must still take it. */
   end(): void {
-    setRecordedNow(undefined)
     freeRoom(reservedRoomPath())
   }
 
