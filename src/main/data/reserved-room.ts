@@ -35,7 +35,7 @@ export function freeSomeRoom(folder: string): boolean {
   }
 }
 
-export function freeRoom(folder: string): void {
+function freeRoom(folder: string): void {
   try {
     rmSync(folder, { recursive: true, force: true })
   } catch {

@@ -14,11 +14,6 @@ export function meetingAudioFilePathSync(meetingId: string): string {
   return join(app.getPath('userData'), 'meeting-audio', `${meetingId}.wav`)
 }
 
-/** Held while a recording runs. */
-export function reservedRoomPath(): string {
-  return join(app.getPath('userData'), 'meeting-audio', 'reserved')
-}
-
 /** Answers whether none of it is left. */
 export function deleteMeetingAudio(meetingId: string): boolean {
   let isGone = true

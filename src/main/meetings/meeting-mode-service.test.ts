@@ -14,7 +14,7 @@ import { dataFolderPerTest } from '../data/test-folder.ts'
 import { getUnifiedSearchService } from '../records/unified-search-service.ts'
 import { steadyNow } from '../system/steady-clock.ts'
 import { createMainWindow } from '../windows/main-window.ts'
-import { meetingAudioFilePathSync, reservedRoomPath } from './meeting-audio.ts'
+import { meetingAudioFilePathSync } from './meeting-audio.ts'
 import { MeetingModeService } from './meeting-mode-service.ts'
 import { getSession } from './meeting-records.ts'
 import { MissingWords } from './missing-words.ts'
@@ -101,11 +101,8 @@ test('a stop that waits for the last words has stored all that came before', asy
   hear(1)
   const flush = Promise.withResolvers<null>()
   captions.stop.mockReturnValueOnce(flush.promise)
-  const isRoomReserved = () => existsSync(reservedRoomPath())
-  expect(isRoomReserved()).toBe(true)
   const stopping = meetings.stopRecording()
   expect(getSession(sessionId).rawTranscript).toBe('[00:00] schon gesagt')
-  expect(isRoomReserved()).toBe(false)
   expect(existsSync(meetingAudioFilePathSync(sessionId))).toBe(true)
   flush.resolve(null)
   await stopping

@@ -171,7 +171,7 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
       : memoForFinishedMeeting(content.trim(), meetingId?.trim() || undefined, this.#lastFinalizedId)
     if (!memo) throw notRecording()
     try {
-      this.#keeper.store(() => insertMemo(memo))
+      insertMemo(memo)
     } catch (thrown) {
       if (isLive) live.removeMemo(memo)
       throw thrown
@@ -292,7 +292,6 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     if (session.hadVoiceBefore) {
       this.#rescue(session.checkpoint(), true, (message) => log.warn(`시작 실패한 회의 저장 실패: ${message}`))
     } else {
-      this.#keeper.end()
       this.#keeper.saveFailure(session.id, errorText(thrown, getPopupTranslator()))
     }
     session.detach()
@@ -316,7 +315,6 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
     this.#watch.stop()
     // The recogniser's last words can take minutes, and the program may not live to hear them.
     this.#checkpointTranscript()
-    this.#keeper.end()
     this.#setState('processing')
     this.#sendState()
     const snapshot = await session.stop()
@@ -375,7 +373,6 @@ export class MeetingModeService extends EventEmitter<MeetingEvents> {
 
   /** Saves what there is, for a recording that no stop will save. */
   #rescue(snapshot: MeetingRecordingSnapshot, isInterrupted: boolean, onFailure: (message: string) => void): void {
-    this.#keeper.end()
     const outcome = this.#outcome(isInterrupted)
     try {
       this.#keeper.save(snapshot, outcome)

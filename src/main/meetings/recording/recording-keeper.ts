@@ -1,14 +1,9 @@
 import { causeOf } from '../../../shared/errors.ts'
-import { partPathOf } from '../../audio/disk-wav-audio-sink.ts'
-import { isDiskFull } from '../../data/damage.ts'
-import { bringRowsToDisk, getDatabase } from '../../data/database.ts'
-import { RefusedWrites } from '../../data/refused-writes.ts'
-import { freeRoom, freeSomeRoom, reserveRoom } from '../../data/reserved-room.ts'
+import { getDatabase } from '../../data/database.ts'
+import { RefusedWrites, reserveLastRoom } from '../../data/refused-writes.ts'
 import { syncQueue } from '../../data/sync-queue.ts'
 import { safeSendToRenderer } from '../../ipc/broadcast.ts'
-import { bringToDisk } from '../../system/atomic-file.ts'
 import { getLogger } from '../../system/logger.ts'
-import { meetingAudioFilePathSync, reservedRoomPath } from '../meeting-audio.ts'
 import { findMeeting } from '../meeting-records.ts'
 import { clearMark, closeInterruptedMeetings } from './interrupted-recordings.ts'
 import type { LocalRecordingLedger } from './local-recording-ledger.ts'
@@ -43,24 +38,7 @@ export class RecordingKeeper {
       this.#ledger.mark(id)
     })
     this.#saved = {}
-    reserveRoom(reservedRoomPath())
-  }
-
-  /** The last of the recording is stored next: a disk that has filled up meanwhile must still take it. */
-  end(): void {
-    freeRoom(reservedRoomPath())
-  }
-
-  /** Runs a write that must not fail for want of room: some was reserved for it. */
-  store(write: () => void): void {
-    for (;;) {
-      try {
-        write()
-        return
-      } catch (thrown) {
-        if (!isDiskFull(thrown, reservedRoomPath()) || !freeSomeRoom(reservedRoomPath())) throw thrown
-      }
-    }
+    reserveLastRoom()
   }
 
   saveSoFar(session: MeetingRecordingSession): void {
@@ -68,10 +46,8 @@ export class RecordingKeeper {
     const { rawTranscript, editedTranscript } = this.#saved
     const hasNews = texts.rawTranscript !== rawTranscript || texts.editedTranscript !== editedTranscript
     try {
-      this.store(() => checkpointRecording(session.id, { gaps, ...(hasNews && texts) }))
+      checkpointRecording(session.id, { gaps, ...(hasNews && texts) })
       this.#saved = texts
-      if (!session.isStopping) reserveRoom(reservedRoomPath())
-      outlastPowerFailure(session.id)
     } catch (thrown) {
       log.warn(`전사 중간 저장 실패: ${causeOf(thrown)}`)
     }
@@ -79,13 +55,10 @@ export class RecordingKeeper {
 
   save(snapshot: MeetingRecordingSnapshot, outcome: RecordingOutcome): void {
     // A mark that outlived the recording would keep what other devices do with the meeting away for good.
-    const save = () =>
-      getDatabase().transaction(() => {
-        saveRecordedMeeting(snapshot, outcome)
-        clearMark(this.#ledger, snapshot.id)
-      })
-    this.store(save)
-    outlastPowerFailure(snapshot.id)
+    getDatabase().transaction(() => {
+      saveRecordedMeeting(snapshot, outcome)
+      clearMark(this.#ledger, snapshot.id)
+    })
   }
 
   /** As soon as the database takes it, which just refused it. */
@@ -118,15 +91,6 @@ export class RecordingKeeper {
   }
 
   closeInterrupted(runningId: string | undefined): number {
-    if (!runningId) this.end()
     return closeInterruptedMeetings(this.#ledger, runningId)
   }
-}
-
-/** The system may else keep the last minute in memory, or all of a short meeting. */
-function outlastPowerFailure(meetingId: string): void {
-  const sound = meetingAudioFilePathSync(meetingId)
-  // While it runs the second is there, then the first, and without a microphone none.
-  for (const file of [sound, partPathOf(sound)]) bringToDisk(file).catch(() => {})
-  bringRowsToDisk()
 }
