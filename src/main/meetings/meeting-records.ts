@@ -7,7 +7,6 @@ import { syncQueue } from '../data/sync-queue.ts'
 import { meetingDocuments, meetingMemos, meetingSessions } from '../data/tables.ts'
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { getLogger } from '../system/logger.ts'
-import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { meetingTranscripts, type TranscriptRevision } from './transcript-store.ts'
 
 export type MeetingRow = typeof meetingSessions.$inferSelect
@@ -69,27 +68,10 @@ export function memosOf(meetingId: string): MeetingMemo[] {
     .all()
 }
 
-/** Documents that were named after the meeting go on being so: most meetings get their name after their minutes. */
 export function updateTitle(id: string, title: string): void {
-  const endingIn = (name: string | null) => ` — ${name || getPopupTranslator()('meeting.untitled')}`
-  const before = endingIn(meetingOrThrow(id).title)
-  const updatedAt = Date.now()
-  const renamed = getDocuments(id).flatMap((document) => {
-    const start = document.title.lastIndexOf(before)
-    const number = document.title.slice(start + before.length)
-    if (start < 0 || !/^(?: \(\d+\))?$/.test(number)) return []
-    return { id: document.id, title: document.title.slice(0, start) + endingIn(title) + number }
-  })
-  getDatabase().transaction((database) => {
-    database.update(meetingSessions).set({ title, updatedAt }).where(eq(meetingSessions.id, id)).run()
-    for (const { id: documentId, title: name } of renamed) {
-      const change = { title: name, updatedAt }
-      database.update(meetingDocuments).set(change).where(eq(meetingDocuments.id, documentId)).run()
-    }
-  })
+  meetingOrThrow(id)
+  getDatabase().update(meetingSessions).set({ title, updatedAt: Date.now() }).where(eq(meetingSessions.id, id)).run()
   syncQueue.pushOne('meetings', id, ['title'])
-  for (const document of renamed) syncQueue.pushOne('meeting_documents', document.id, ['title'])
-  if (renamed.length > 0) announceChange(id)
 }
 
 /** The user's own text always wins. */

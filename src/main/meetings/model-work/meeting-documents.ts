@@ -13,7 +13,7 @@ import { LONGEST_ANSWER_TOKENS } from '../../language/types.ts'
 import { configGet } from '../../settings/config-service.ts'
 import { getLogger } from '../../system/logger.ts'
 import { getPopupTranslator } from '../../windows/popup-texts.ts'
-import { getDocuments, meetingOrThrow, memosOf } from '../meeting-records.ts'
+import { meetingOrThrow, memosOf } from '../meeting-records.ts'
 import { templatePrompt } from './builtin-document-templates.ts'
 import { getMeetingDocTemplateService } from './meeting-doc-template-service.ts'
 import { meetingLlm } from './meeting-llm.ts'
@@ -47,7 +47,6 @@ export async function generateDocument(
   const t = getPopupTranslator()
   const systemPrompt = customPrompt || templatePrompt(template, configGet('language'))
   const kind = template.isBuiltin ? t(`meetings.template.${template.id}` as TextKey) : template.name
-  const title = customTitle || `${kind} — ${meeting.title || t('meeting.untitled')}`
   const sendProgress = (percent: number) =>
     safeSendToRenderer('meetingMode:docGeneratingProgress', { sessionId, templateId, percent })
 
@@ -76,7 +75,7 @@ export async function generateDocument(
     id: randomUUID(),
     sessionId,
     templateType: template.templateType,
-    title: numbered(title, getDocuments(sessionId)),
+    title: customTitle || `${kind} — ${meeting.title || t('meeting.untitled')}`,
     content: answer.text,
     promptUsed: systemPrompt,
     llmModel: answer.model ?? null,
@@ -89,14 +88,6 @@ export async function generateDocument(
   log.info(`문서 생성 완료: docId=${document.id}, sessionId=${sessionId}`)
   syncQueue.pushOne('meeting_documents', document.id, [])
   return document
-}
-
-/** Two minutes of one meeting are told apart. */
-function numbered(title: string, others: readonly MeetingDocument[]): string {
-  const isTaken = (name: string) => others.some((document) => document.title === name)
-  let name = title
-  for (let number = 2; isTaken(name); number++) name = `${title} (${number})`
-  return name
 }
 
 function memoSection(memos: readonly MeetingMemo[], heading: string): string {

@@ -9,7 +9,7 @@ import { createRoutedLlmGateway } from '../../language/llm-gateway.ts'
 import type { TextProcessor } from '../../language/types.ts'
 import { configSet } from '../../settings/config-service.ts'
 import { meetingAudioFilePathSync } from '../meeting-audio.ts'
-import { getSession, updateTitle, updateTranscript } from '../meeting-records.ts'
+import { getSession, updateTranscript } from '../meeting-records.ts'
 import { deleteSession } from '../meeting-removal.ts'
 import { generateDocument } from './meeting-documents.ts'
 import { diarizeSession, markSpeakersByVoice } from './speaker-diarization.ts'
@@ -119,13 +119,10 @@ test('a document is made of the transcript and the memos, within the limits of a
   expect(document).toMatchObject({ title: '회의록 — 무제 회의', templateType: 'minutes', llmModel: 'small' })
   expect(Math.max(...generate.mock.calls.map(([text]) => text.length))).toBeLessThanOrEqual(8000)
   expect(asked(generate.mock.calls.length - 1)).toMatch(/\n\n## 참석자 메모 \(📝 표시\)\n.*\n\[01:05\] 📝 예산 확인$/)
-  const second = await generateDocument({ sessionId: id, templateId: 'builtin-minutes' }, model)
-  expect(second.title).toBe('회의록 — 무제 회의 (2)')
-  expect(getSession(id).documents).toEqual([document, second])
-  const own = '비교 — 무제 회의와 정기 회의'
-  await generateDocument({ sessionId: id, templateId: 'builtin-minutes', customTitle: own }, model)
-  updateTitle(id, '예산')
-  expect(getSession(id).documents.map(({ title }) => title)).toEqual(['회의록 — 예산', '회의록 — 예산 (2)', own])
+  const request = { sessionId: id, templateId: 'builtin-minutes', customTitle: '비교' }
+  const named = await generateDocument(request, model)
+  expect(named.title).toBe('비교')
+  expect(getSession(id).documents).toContainEqual(document)
 })
 
 test('a document is written in the language of the program', async () => {
