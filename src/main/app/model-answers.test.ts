@@ -200,7 +200,8 @@ const faults: Record<string, (good: string) => AnswerPlan> = {
   instruction: () => ({ reply: ({ system }: ModelQuestion) => system }),
   'other number': (good) => ({ reply: good.replace('25', '35') }),
   refusal: () => ({
-    reply: ({ system }) => `I'm sorry, but I can't do that.${system.includes('<new_text>') ? ' <new_text></new_text>' : ''}`,
+    reply: ({ system }) =>
+      `I'm sorry, but I can't do that.${system.includes('<new_text>') ? ' <new_text></new_text>' : ''}`,
   }),
   failure: () => ({ status: 500, reply: '{"error":"it crashed"}' }),
 }

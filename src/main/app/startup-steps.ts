@@ -16,7 +16,6 @@ import { answerHeldRequests } from '../ipc/handle.ts'
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
 import { finishDocumentRemovals } from '../knowledge/chunk-store.ts'
 import { disposeLocalLLMService, startLocalLLMAvailability } from '../language/local-llm-service.ts'
-import { removeUnfinishedImports } from '../meetings/media-import.ts'
 import { getMeetingModeService } from '../meetings/meeting-mode-service.ts'
 import { finishMeetingRemovals } from '../meetings/meeting-removal.ts'
 import { getMissingWords } from '../meetings/missing-words.ts'
@@ -98,7 +97,6 @@ const STEPS: readonly StartupStep[] = [
     disposeAtQuit('caption', () => captions.dispose())
     disposeAtQuit('meeting-mode', () => meetings.shutdown())
     getMeetingDocTemplateService()
-    void removeUnfinishedImports()
   }),
   step('cloud-sync', restoreCloudSession),
   step('auto-update', () => {

@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import { expect, test, vi } from 'vitest'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { FileTranscriptionResult } from '../../shared/meetings/meetings.ts'
@@ -7,7 +7,7 @@ import { openForUser } from '../data/database.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { FileTranscriptionService } from '../file-transcription/file-transcription-service.ts'
 import { buildImportedMeetingTranscript } from './imported-recording.ts'
-import { type FileTranscriber, importRecording, removeUnfinishedImports } from './media-import.ts'
+import { type FileTranscriber, importRecording } from './media-import.ts'
 import { meetingAudioFilePathSync } from './meeting-audio.ts'
 import { getMeetingModeService } from './meeting-mode-service.ts'
 import { getSessions } from './meeting-records.ts'
@@ -78,13 +78,6 @@ test('who signs in while the file is being converted is told why it was not impo
   writeFileSync(file, pcmToWav(new Uint8Array(32_000)))
   converts.on('state-changed', (state) => state === 'converting' && openForUser('someone'))
   await expect(importRecording(converts, file)).rejects.toMatchObject({ reason: { key: 'meetings.failure.account' } })
-})
-
-test('the remains of an import that was killed are removed, recordings are not', async () => {
-  mkdirSync(data.path('meeting-audio'))
-  for (const name of ['a.wav.import', 'b.wav.part', 'c.wav']) writeFileSync(data.path('meeting-audio', name), '')
-  await removeUnfinishedImports()
-  expect(leftSound()).toEqual(['b.wav.part', 'c.wav'])
 })
 
 test.each([

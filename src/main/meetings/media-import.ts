@@ -1,8 +1,8 @@
 import { randomUUID } from 'node:crypto'
 import { renameSync } from 'node:fs'
-import { copyFile, mkdir, readdir, rm } from 'node:fs/promises'
+import { copyFile, mkdir, rm } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { FileTranscriptionResult, MeetingSessionDetail } from '../../shared/meetings/meetings.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
 import { getDatabase } from '../data/database.ts'
@@ -10,16 +10,13 @@ import { syncQueue } from '../data/sync-queue.ts'
 import { meetingSessions } from '../data/tables.ts'
 import { configGet } from '../settings/config-service.ts'
 import { whileBusy } from '../system/atomic-file.ts'
-import { getLogger } from '../system/logger.ts'
 import { buildImportedMeetingTranscript } from './imported-recording.ts'
 import { meetingAudioFilePathSync } from './meeting-audio.ts'
 import { getMeetingModeService } from './meeting-mode-service.ts'
 import { loadSessionDetail } from './meeting-records.ts'
 
-/** Of sound whose meeting isn't stored yet; what a killed import leaves under this name is removed. */
-const UNFINISHED = '.import'
-
-const log = getLogger('MeetingModeService')
+/** Of the sound whose meeting isn't stored yet. The next import replaces what a killed one left. */
+const UNFINISHED = 'import'
 
 export interface FileTranscriber {
   cancel(): void
@@ -49,7 +46,7 @@ export async function importRecording(
   }
   const id = randomUUID()
   const audioPath = meetingAudioFilePathSync(id)
-  const unfinishedPath = audioPath + UNFINISHED
+  const unfinishedPath = join(dirname(audioPath), UNFINISHED)
   try {
     const result = await transcriber.startTranscription(filePath, language, {
       saveToHistory: false,
@@ -87,17 +84,6 @@ export async function importRecording(
   if (!detail) throw new VyraError(ErrorCode.MeetingSessionNotFound, '가져온 회의를 다시 읽지 못했습니다')
   getMeetingModeService().emit('session-completed', detail)
   return detail
-}
-
-/** Before the first import of a run. */
-export async function removeUnfinishedImports(): Promise<void> {
-  const folder = dirname(meetingAudioFilePathSync(''))
-  const names = await readdir(folder).catch((): string[] => [])
-  for (const name of names.filter((file) => file.endsWith(UNFINISHED))) {
-    await rm(join(folder, name), { force: true }).catch((thrown) =>
-      log.warn(`회의 오디오 삭제 실패: ${causeOf(thrown)}`),
-    )
-  }
 }
 
 function insertImportedMeeting(
