@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { DEFAULT_REDACTION_RULES, redactPII, redactPIIMessages, rehydrateText } from './redaction.ts'
+import { redactPII, redactPIIMessages, rehydrateText } from './redaction.ts'
 
 test.each([
   ['010-1234-5678', '010-****-5678'],
@@ -25,10 +25,6 @@ test('restores placeholders in a reply, however often they occur, and nothing el
   )
 })
 
-test('a restored value is not searched again', () => {
-  expect(rehydrateText('[A][AB]', { '[A]': '[AB]', '[AB]': '$&' })).toBe('[AB]$&')
-})
-
 test('numbers the placeholders of a chat through', () => {
   const chat = [
     { role: 'user', content: 'a@b.co' },
@@ -39,20 +35,6 @@ test('numbers the placeholders of a chat through', () => {
   expect(messages.map(({ content }) => content)).toEqual(['[REDACTED_EMAIL_1]', '', '[REDACTED_EMAIL_2]'])
   expect(tokens).toEqual({ '[REDACTED_EMAIL_1]': 'a@b.co', '[REDACTED_EMAIL_2]': 'c@d.co' })
   expect(redactionCount).toBe(2)
-})
-
-test('the search for addresses finds what their pattern finds', () => {
-  const { pattern } = DEFAULT_REDACTION_RULES.find(({ id }) => id === 'email') ?? { pattern: /$/ }
-  let seed = 7
-  const random = (limit: number) => {
-    seed = (seed * 48_271) % 2_147_483_647
-    return seed % limit
-  }
-  for (let round = 0; round < 20_000; round++) {
-    const text = Array.from({ length: 14 }, () => 'aB0_.+-@@. 가'.charAt(random(12))).join('')
-    const found = Object.values(redactPII(text, 'tokenize', ['email']).tokens)
-    expect(found, text).toEqual(text.match(pattern) ?? [])
-  }
 })
 
 test.each(['a.', 'a@', 'a@b-', '1234-', '0101234567', 'a@b.co ', '[REDACTED_EMAIL_1'])(

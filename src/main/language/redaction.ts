@@ -15,13 +15,11 @@ interface RedactionRule {
   id: string
   name: string
   pattern: RegExp
-  /** Replaces every match; the pattern's own search where it is not given. */
-  replaceAll?: (text: string, replace: (match: string, ...groups: string[]) => string) => string
   mask(match: string, ...groups: string[]): string
 }
 
 /** In this order: a card number also contains what looks like an account number. */
-export const DEFAULT_REDACTION_RULES: readonly RedactionRule[] = [
+const DEFAULT_REDACTION_RULES: readonly RedactionRule[] = [
   {
     id: 'kr_rrn',
     name: '주민등록번호',
@@ -46,8 +44,8 @@ export const DEFAULT_REDACTION_RULES: readonly RedactionRule[] = [
   {
     id: 'email',
     name: '이메일',
-    pattern: /\b([A-Za-z0-9_.+-]+)@([A-Za-z0-9-]+\.[A-Za-z0-9.-]+)\b/g,
-    replaceAll: replaceEmailAddresses,
+    // No name is longer; without an end the search would take minutes in a long text of dots.
+    pattern: /\b([A-Za-z0-9_.+-]{1,64})@([A-Za-z0-9-]+\.[A-Za-z0-9.-]+)\b/g,
     mask: (_match, local = '', domain) =>
       `${local.length > 2 ? `${local.slice(0, 2)}***` : `${local.slice(0, 1)}*`}@${domain}`,
   },
@@ -103,29 +101,11 @@ export function redactPIIMessages<Message extends { content: string }>(
   return { messages: redacted, tokens: Object.fromEntries(run.tokens), redactionCount }
 }
 
-/** One scan: a restored value that itself looks like a placeholder stays as it is. */
 export function rehydrateText(redactedText: string, tokens: RedactionTokens): string {
-  const originals = new Map(Object.entries(tokens).filter(([placeholder]) => placeholder !== ''))
-  if (!redactedText || originals.size === 0) return redactedText
-  const lengths = [...new Set(Array.from(originals.keys(), (placeholder) => placeholder.length))].sort((a, b) => b - a)
-  const firstCharacters = new Set(Array.from(originals.keys(), (placeholder) => placeholder.charAt(0)))
-
-  let restored = ''
-  let copied = 0
-  for (let at = 0; at < redactedText.length; ) {
-    const found = firstCharacters.has(redactedText.charAt(at))
-      ? lengths.find((length) => originals.has(redactedText.slice(at, at + length)))
-      : undefined
-    if (found === undefined) {
-      at++
-      continue
-    }
-    restored += redactedText.slice(copied, at) + originals.get(redactedText.slice(at, at + found))
-    at += found
-    copied = at
-  }
-  return restored + redactedText.slice(copied)
+  return redactedText.replace(PLACEHOLDER, (placeholder) => tokens[placeholder] ?? placeholder)
 }
+
+const PLACEHOLDER = /\[REDACTED_[A-Z_]+_\d+\]/g
 
 interface RedactionRun {
   mode: RedactionMode
@@ -150,7 +130,7 @@ function beginRun(
       : DEFAULT_REDACTION_RULES,
     tokens: new Map(),
     lastNumber: 0,
-    taken: new Set(mode === 'tokenize' ? sources.flatMap((text) => text.match(/\[REDACTED_[A-Z_]+_\d+\]/g) ?? []) : []),
+    taken: new Set(mode === 'tokenize' ? sources.flatMap((text) => text.match(PLACEHOLDER) ?? []) : []),
     categories,
   }
 }
@@ -164,7 +144,7 @@ function applyRedactionRules(source: string, run: RedactionRun): { text: string;
       run.categories?.add(rule.name)
       return run.mode === 'mask' ? rule.mask(match, ...groups) : takePlaceholder(rule, match, run)
     }
-    text = rule.replaceAll ? rule.replaceAll(text, replace) : text.replace(rule.pattern, replace)
+    text = text.replace(rule.pattern, replace)
   }
   return { text, count }
 }
@@ -175,29 +155,4 @@ function takePlaceholder(rule: RedactionRule, match: string, run: RedactionRun):
   while (run.taken.has(placeholder))
   run.tokens.set(placeholder, match)
   return placeholder
-}
-
-const LOCAL_PART = /[A-Za-z0-9_.+-]/
-const WORD = /\w/
-const DOMAIN = /([A-Za-z0-9-]+\.[A-Za-z0-9.-]+)\b/y
-
-/**
- * Finds what the rule's pattern finds, but starts from each "@": searching for the pattern itself
- * takes minutes on a long dotted text without one.
- */
-function replaceEmailAddresses(text: string, replace: (match: string, ...groups: string[]) => string): string {
-  let redacted = ''
-  let copied = 0
-  for (let at = text.indexOf('@'); at !== -1; at = text.indexOf('@', at + 1)) {
-    let start = at
-    while (start > copied && LOCAL_PART.test(text.charAt(start - 1))) start--
-    while (start < at && WORD.test(text.charAt(start - 1)) === WORD.test(text.charAt(start))) start++
-    DOMAIN.lastIndex = at + 1
-    const domain = start < at && DOMAIN.exec(text)?.[1]
-    if (!domain) continue
-    const end = at + 1 + domain.length
-    redacted += text.slice(copied, start) + replace(text.slice(start, end), text.slice(start, at), domain)
-    copied = end
-  }
-  return redacted + text.slice(copied)
 }
