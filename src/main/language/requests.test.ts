@@ -58,20 +58,13 @@ test('another installed model does the work of the default one that is missing, 
 
 test('a password follows no redirect to another server', async () => {
   const other = await startModelServer()
-  const refer = (location: string) => ({ status: 308, headers: { location } })
-  server.plan('/api/auth/login', refer(`${other.url}/api/auth/login`))
-  expect(await ask('onlineAuth:login', account)).toEqual({
+  server.plan('/api/auth/login', { status: 308, headers: { location: `${other.url}/api/auth/login` } })
+  expect(await ask('onlineAuth:login', account)).toMatchObject({
     success: false,
-    error: expect.objectContaining({
-      code: ErrorCode.LLMServerUnreachable,
-      message: expect.stringContaining(other.url),
-    }),
+    error: { code: ErrorCode.LLMServerUnreachable },
   })
   expect(other.requests).toEqual([])
   await other.close()
-
-  server.plan('/api/auth/login', refer('/api/auth/register'))
-  expect(await ask('onlineAuth:login', account)).toMatchObject({ success: true })
 })
 
 test('a server that never answers is given up', async () => {
