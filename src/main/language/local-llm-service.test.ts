@@ -186,13 +186,6 @@ test.each([
   expect(server.requests.map(({ body }) => body.options.num_predict)).toEqual([50, 2098, 2098])
 })
 
-test('a model that goes in circles is stopped, unless the text that it was given does', async () => {
-  const circle = 'and so we went to the station again, where nobody was waiting for us, '.repeat(400)
-  server.planAlways('/api/generate', { reply: circle })
-  await expect(local.generate('?', { maxTokens: 4096 })).rejects.toEqual(failure(ErrorCode.LLMResponseParseFailed))
-  expect((await local.generate(circle, { maxTokens: 4096 })).text.length).toBeGreaterThan(9000)
-})
-
 test('nothing times out while words still come, but silence does', async () => {
   server.planAlways('/api/generate', { reply: 'one two three four five six', tokenDelayMs: 60 })
   expect((await local.generate('?', { timeoutMs: 200 })).text).toBe('one two three four five six')

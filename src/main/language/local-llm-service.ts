@@ -115,7 +115,6 @@ export class LocalLLMService extends LocalModelServer {
     let [text, heard] = ['', '']
     let thoughts: unknown
     let last: OllamaFrame | undefined
-    const asked = JSON.stringify(question)
     for await (const frame of this.#frames(path, body, options, defaults.timeoutMs)) {
       const said = textOf(frame.response ?? frame.message?.content)
       heard += said
@@ -124,8 +123,6 @@ export class LocalLLMService extends LocalModelServer {
       text += piece
       if (piece) yield piece
       if (frame.done) last = frame
-      else if (isGoingInCircles(heard, asked))
-        throw new VyraError(ErrorCode.LLMResponseParseFailed, 'The model repeats itself without end')
     }
     if (!last) throw new VyraError(ErrorCode.LLMProcessingFailed, 'Ollama stream ended before completion')
     logTimings(model, last)
@@ -198,18 +195,6 @@ export class LocalLLMService extends LocalModelServer {
     void this.checkAvailability()
     return errorFrom(thrown, ErrorCode.LLMServerUnreachable, prefix)
   }
-}
-
-const CIRCLE = 60
-
-/** Weak models come to no end once they repeat themselves word for word. What was asked may well do so. */
-function isGoingInCircles(heard: string, asked: string): boolean {
-  const end = heard.slice(-CIRCLE)
-  const before = heard.lastIndexOf(end, heard.length - CIRCLE - 1)
-  if (before === -1 || heard.length < CIRCLE * 8 || !/\p{L}/u.test(end)) return false
-  const round = heard.slice(before + CIRCLE)
-  const rounds = Math.max(4, Math.ceil((CIRCLE * 6) / round.length))
-  return heard.endsWith(round.repeat(rounds)) && !asked.includes(JSON.stringify(end).slice(1, -1))
 }
 
 /** The server would drop a text's beginning, or the instruction, and answer as if nothing were missing. */
