@@ -6,7 +6,6 @@ import type { ModelPullProgress } from '../../shared/language/types.ts'
 import { initInMemoryConfig } from '../settings/config-service.ts'
 import { inferenceCpuThreads, LocalLLMService } from './local-llm-service.ts'
 import { CONTEXT_TOKENS } from './server-room.ts'
-import { stripReasoningBlocks } from './thinking-aloud.ts'
 
 let server: ModelServer
 let local: LocalLLMService
@@ -164,26 +163,18 @@ test('a text that the model has no room for is refused, not cut', async () => {
   await expect(local.generate('x')).rejects.toEqual(failure(ErrorCode.LLMPromptTooLong))
 })
 
-test('what a model thinks aloud is no part of its streamed answer, and one that does is known afterwards', async () => {
-  const chat = async (model: string, reply: string) => {
-    server.plan('/api/chat', { reply, chunkBytes: 7 })
-    return collect(local.chatStream([{ role: 'user', content: 'x' }], { model }))
-  }
-  expect((await chat('open', '<think>hm</think>\n\nTwo < three.')).pieces.join('')).toBe('Two < three.')
-  expect(stripReasoningBlocks((await chat('closing', 'Let me see.</think> First.')).value)).toBe('First.')
-  expect((await chat('closing', 'Well, well.</think> Second.')).pieces.join('')).toBe('Second.')
-  expect((await chat('closing', 'No thought.')).value).toBe('No thought.')
-})
+test('what a model thinks aloud is no part of its answer, nor takes its room', async () => {
+  server.plan('/api/chat', { reply: '<think>hm</think>\n\nTwo < three.', chunkBytes: 7 })
+  const messages = [{ role: 'user', content: 'x' }]
+  expect((await collect(local.chatStream(messages, { model: 'open' }))).pieces.join('')).toBe('Two < three.')
 
-test.each([
-  ['<think>', 'tagged'],
-  ['Okay, ', 'untagged'],
-])('what a model thinks takes no room from its answer, once it is known to think: %s', async (opening, model) => {
-  const thoughts = `${opening}${'hm '.repeat(60)}</think>`
-  server.planAlways('/api/generate', { reply: `${thoughts} Yes.` })
-  expect((await local.generate('?', { model, maxTokens: 50 })).text).toBe('Yes.')
-  expect((await local.generate('?', { model, maxTokens: 50 })).text).toBe('Yes.')
-  expect(server.requests.map(({ body }) => body.options.num_predict)).toEqual([50, 2098, 2098])
+  server.planAlways('/api/generate', { reply: `<think>${'hm '.repeat(60)}</think> Yes.` })
+  for (let turn = 0; turn < 2; turn++) {
+    expect((await local.generate('?', { model: 'other', maxTokens: 50 })).text).toBe('Yes.')
+  }
+  expect(server.requests.slice(1).map(({ body }) => body.options.num_predict)).toEqual([50, 2098, 2098])
+  server.planAlways('/api/generate', { reply: 'Let me see.</think> First.' })
+  expect((await local.generate('?')).text).toBe('First.')
 })
 
 test('nothing times out while words still come, but silence does', async () => {

@@ -14,7 +14,7 @@ import { LOCAL_LLM_KEEP_ALIVE, ModelResidencyLedger } from './model-residency.ts
 import { describeRefusal, reasonOfOllama } from './ollama-refusal.ts'
 import { type OllamaFrame, parseOllamaFrame, readNdjsonLines } from './ollama-stream.ts'
 import { CONTEXT_TOKENS } from './server-room.ts'
-import { noteThoughts, SpokenAnswer, stripReasoningBlocks, thinksAloud } from './thinking-aloud.ts'
+import { SpokenAnswer, stripReasoningBlocks } from './thinking-aloud.ts'
 import {
   type ChatStream,
   CUT_OFF,
@@ -35,6 +35,8 @@ const NANOSECONDS = 1_000_000
 export class LocalLLMService extends LocalModelServer {
   readonly residency = new ModelResidencyLedger()
   readonly #line = new WaitingLine()
+  /** Models that think aloud although they are told not to. */
+  readonly #thinkers = new Set<string>()
 
   async generate(prompt: string, options: LlmGenerateOptions = {}): Promise<LlmGenerateResult> {
     const { systemPrompt: system, examples = [] } = options
@@ -102,7 +104,7 @@ export class LocalLLMService extends LocalModelServer {
     if (!this.isAvailable()) throw new VyraError(ErrorCode.LLMServerUnreachable, 'Ollama 서버에 연결할 수 없습니다')
     const model = options.model ?? getLocalModelId()
     // Who types has no time for thoughts.
-    const hasRoomToThink = !options.raw && thinksAloud(model)
+    const hasRoomToThink = !options.raw && this.#thinkers.has(model)
     const body = {
       model,
       ...question,
@@ -111,27 +113,28 @@ export class LocalLLMService extends LocalModelServer {
       think: false,
       options: inferenceOptions(options, defaults, hasRoomToThink),
     }
-    const answer = new SpokenAnswer(model)
-    let [text, heard] = ['', '']
-    let thoughts: unknown
+    const answer = new SpokenAnswer()
+    let text = ''
+    let hasThought = false
     let last: OllamaFrame | undefined
     for await (const frame of this.#frames(path, body, options, defaults.timeoutMs)) {
-      const said = textOf(frame.response ?? frame.message?.content)
-      heard += said
-      thoughts ||= frame.thinking ?? frame.message?.thinking
-      const piece = answer.add(said) + (frame.done ? answer.end() : '')
+      const said = answer.add(textOf(frame.response ?? frame.message?.content))
+      const piece = frame.done ? said + answer.end() : said
       text += piece
+      // Some servers hand out the thoughts apart from the answer.
+      hasThought ||= answer.hasThought || Boolean(frame.thinking ?? frame.message?.thinking)
       if (piece) yield piece
       if (frame.done) last = frame
     }
     if (!last) throw new VyraError(ErrorCode.LLMProcessingFailed, 'Ollama stream ended before completion')
     logTimings(model, last)
     const isCut = last.done_reason === 'length'
-    noteThoughts(model, heard, thoughts, isCut)
-    if (!isCut || options.raw || hasRoomToThink || !thinksAloud(model)) return describeResult(last, text, model, isCut)
-    // Its thoughts have used up the room of the answer. Who has shown them learns where they end.
-    if (text) yield '</think>'
-    return yield* this.#answer(path, question, options, defaults)
+    if (hasThought) this.#thinkers.add(model)
+    // Its thoughts have used up the room of the answer.
+    if (isCut && hasThought && !text && !hasRoomToThink && !options.raw) {
+      return yield* this.#answer(path, question, options, defaults)
+    }
+    return describeResult(last, text, model, isCut)
   }
 
   async *#frames(
