@@ -1,8 +1,6 @@
-import type { ListItem, PhrasingContent, RootContent } from 'mdast'
 import { escapeHtml } from '../../../shared/escape-html.ts'
 import { textLanguageOf } from '../../../shared/language/text-language.ts'
-import { isAllowedExternalUrl } from '../../../shared/url-policy.ts'
-import { cellsOf, readMarkdown, type TextRun, taskMark, textRunsOf } from './markdown.ts'
+import { type MarkdownBlock, parseInlineRuns, parseMarkdownBlocks, taskMark } from './markdown.ts'
 
 interface MeetingPdfPageInput {
   title: string
@@ -27,16 +25,13 @@ table { width: 100%; border-collapse: collapse; margin: 12px 0; }
 th, td { overflow-wrap: break-word; padding: 6px 8px; border: 1px solid #ccc; font-size: 13px; text-align: left; }
 th { background: #f2f3f5; font-weight: bold; }
 hr { height: 0; border: 0; border-top: 1px solid #ddd; }
-blockquote { margin: 12px 0; padding-left: 12px; border-left: 3px solid #ddd; color: #444; }
-pre { white-space: pre-wrap; }
 `
 
 /** A whole page, ready to be printed. */
-export async function renderMeetingPdfHtml(page: MeetingPdfPageInput): Promise<string> {
-  const { title, meta, markdown, emptyMessage } = page
+export function renderMeetingPdfHtml({ title, meta, markdown, emptyMessage }: MeetingPdfPageInput): string {
   const body = [`<h1>${escapeHtml(title)}</h1>`]
   if (meta !== undefined) body.push(`<p class="meta">${escapeHtml(meta)}</p>`)
-  if (markdown?.trim()) body.push(await markdownToHtml(markdown))
+  if (markdown?.trim()) body.push(markdownToSimpleHtml(markdown))
   else if (emptyMessage !== undefined) body.push(`<p>${escapeHtml(emptyMessage)}</p>`)
   return `<!doctype html>
 <html lang="${textLanguageOf(`${title}\n${markdown ?? ''}`)}">
@@ -51,64 +46,44 @@ ${body.join('\n')}
 </html>`
 }
 
-/** Nothing in the text becomes markup but what Markdown means. */
-export async function markdownToHtml(markdown: string): Promise<string> {
-  return blocks(await readMarkdown(markdown))
+function markdownToSimpleHtml(markdown: string): string {
+  return renderBlocksToHtml(parseMarkdownBlocks(markdown))
 }
 
-function blocks(nodes: readonly RootContent[]): string {
-  return nodes.map(block).join('\n')
+function renderBlocksToHtml(blocks: readonly MarkdownBlock[]): string {
+  return blocks
+    .map(renderBlock)
+    .join('\n')
+    .replace(/<li>.*(?:\n<li>.*)*/g, '<ul>\n$&\n</ul>')
 }
 
-function block(node: RootContent): string {
-  switch (node.type) {
-    case 'heading': {
-      const level = Math.min(node.depth, 3)
-      return `<h${level}>${inline(node.children)}</h${level}>`
-    }
+/** Each on one line. */
+function renderBlock(block: MarkdownBlock): string {
+  switch (block.kind) {
+    case 'heading':
+      return `<h${block.level}>${renderInline(block.text)}</h${block.level}>`
+    case 'bullet':
+      return `<li>${renderInline(block.text)}</li>`
+    case 'checkbox':
+      return `<li>${taskMark(block.checked)}${renderInline(block.text)}</li>`
     case 'paragraph':
-      return `<p>${inline(node.children)}</p>`
-    case 'list': {
-      const items = node.children.map(item).join('\n')
-      return node.ordered ? `<ol start="${node.start ?? 1}">\n${items}\n</ol>` : `<ul>\n${items}\n</ul>`
-    }
-    case 'table': {
-      const [header, ...rows] = cellsOf(node)
-      const head = header ? `<thead>${tableRow(header, 'th')}</thead>` : ''
-      return `<table>${head}<tbody>${rows.map((row) => tableRow(row, 'td')).join('')}</tbody></table>`
-    }
-    case 'thematicBreak':
+      return `<p>${block.lines.map(renderInline).join('<br>')}</p>`
+    case 'rule':
       return '<hr>'
-    case 'blockquote':
-      return `<blockquote>${blocks(node.children)}</blockquote>`
-    case 'footnoteDefinition':
-      return `<p>[${escapeHtml(node.identifier)}]</p>${blocks(node.children)}`
-    case 'code':
-    case 'html':
-      return `<pre>${escapeHtml(node.value)}</pre>`
-    default:
-      return ''
+    case 'table': {
+      const head = block.header.length > 0 ? `<thead>${tableRow(block.header, 'th')}</thead>` : ''
+      return `<table>${head}<tbody>${block.rows.map((row) => tableRow(row, 'td')).join('')}</tbody></table>`
+    }
   }
 }
 
-function item({ checked, children: [first, ...rest] }: ListItem): string {
-  const text = first?.type === 'paragraph' ? inline(first.children) : first ? block(first) : ''
-  return `<li>${taskMark(checked)}${text}${blocks(rest)}</li>`
+function tableRow(cells: readonly string[], tag: 'th' | 'td'): string {
+  return `<tr>${cells.map((cell) => `<${tag}>${renderInline(cell)}</${tag}>`).join('')}</tr>`
 }
 
-function tableRow(cells: readonly PhrasingContent[][], tag: 'th' | 'td'): string {
-  return `<tr>${cells.map((cell) => `<${tag}>${inline(cell)}</${tag}>`).join('')}</tr>`
-}
-
-function inline(nodes: readonly PhrasingContent[]): string {
-  return textRunsOf(nodes).map(run).join('')
-}
-
-function run({ text, bold, italic, struck, code, url }: TextRun): string {
-  let html = escapeHtml(text).replaceAll('\n', '<br>')
-  if (code) html = `<code>${html}</code>`
-  if (struck) html = `<del>${html}</del>`
-  if (italic) html = `<em>${html}</em>`
-  if (bold) html = `<strong>${html}</strong>`
-  return isAllowedExternalUrl(url) ? `<a href="${escapeHtml(url ?? '')}">${html}</a>` : html
+/** Nothing in the text becomes markup but what is bold. */
+function renderInline(text: string): string {
+  return parseInlineRuns(text)
+    .map((run) => (run.bold ? `<strong>${escapeHtml(run.text)}</strong>` : escapeHtml(run.text)))
+    .join('')
 }

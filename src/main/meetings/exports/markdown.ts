@@ -1,68 +1,62 @@
-import type { PhrasingContent, RootContent, Table } from 'mdast'
-import { GFM, MARKDOWN_READING, readAsMeant, withPlainSigns } from '../../../shared/language/markdown-reading.ts'
+export type MarkdownBlock =
+  | { kind: 'heading'; level: number; text: string }
+  | { kind: 'bullet'; text: string }
+  | { kind: 'checkbox'; checked: boolean; text: string }
+  | { kind: 'table'; header: string[]; rows: string[][] }
+  | { kind: 'paragraph'; lines: string[] }
+  | { kind: 'rule' }
 
-/** A stretch of text in one look. */
-export interface TextRun {
+export interface InlineRun {
   text: string
-  bold?: boolean
-  italic?: boolean
-  struck?: boolean
-  code?: boolean
-  url?: string
+  bold: boolean
 }
 
-/** Read as the pages read it, so that a file shows what the screen does. The reader is loaded with the first file. */
-export async function readMarkdown(markdown: string): Promise<RootContent[]> {
-  const [{ fromMarkdown }, { gfmFromMarkdown }, { gfm }] = await Promise.all([
-    import('mdast-util-from-markdown'),
-    import('mdast-util-gfm'),
-    import('micromark-extension-gfm'),
-  ])
-  const extensions = [gfm(GFM), MARKDOWN_READING]
-  const text = withPlainSigns(markdown)
-  const document = fromMarkdown(text, { extensions, mdastExtensions: [gfmFromMarkdown()] })
-  readAsMeant(document, text)
-  return document.children
+const TABLE_OR_LINE = /(?:^[^\S\n]*\|.*\n?)+|^.*$/gm
+const TABLE_SEPARATOR = /^\s*\|?(?:\s*:?-{2,}:?\s*\|)*\s*:?-{2,}:?\s*\|?\s*$/
+const RULE = /^\s*(?:-{3,}|\*{3,}|_{3,})\s*$/
+const HEADING = /^(#{1,6})\s+(.+?)\s*#*\s*$/
+const CHECKBOX = /^\s*[-*+]\s+\[([ xX])\]\s+(.*)$/
+const BULLET = /^\s*[-*+]\s+(.*)$/
+
+/** What documents of meetings use. Everything else stays as it is written. */
+export function parseMarkdownBlocks(markdown: string): MarkdownBlock[] {
+  const blocks: MarkdownBlock[] = []
+  let paragraph: string[] = []
+  for (const part of markdown.replace(/\r\n?/g, '\n').match(TABLE_OR_LINE) ?? []) {
+    const text = part.trim()
+    const block = text.startsWith('|') ? readTable(text.split('\n')) : readLine(part)
+    if (block) blocks.push(block)
+    if (block || !text) paragraph = []
+    else if (paragraph.push(text) === 1) blocks.push({ kind: 'paragraph', lines: paragraph })
+  }
+  return blocks
 }
 
-/** A line break is a "\n" in the text. */
-export function textRunsOf(nodes: readonly PhrasingContent[], look: Omit<TextRun, 'text'> = {}): TextRun[] {
-  return nodes.flatMap((node): TextRun[] => {
-    switch (node.type) {
-      case 'strong':
-        return textRunsOf(node.children, { ...look, bold: true })
-      case 'emphasis':
-        return textRunsOf(node.children, { ...look, italic: true })
-      case 'delete':
-        return textRunsOf(node.children, { ...look, struck: true })
-      case 'link':
-        return textRunsOf(node.children, { ...look, url: node.url })
-      case 'linkReference':
-        return textRunsOf(node.children, look)
-      // Never fetched: words spoken in a meeting can make a model write an address that carries the minutes away.
-      case 'image':
-        return [{ ...look, text: node.alt || node.url, url: node.url }]
-      case 'imageReference':
-        return [{ ...look, text: node.alt ?? '' }]
-      case 'footnoteReference':
-        return [{ ...look, text: `[${node.identifier}]` }]
-      case 'break':
-        return [{ ...look, text: '\n' }]
-      case 'inlineCode':
-        return [{ ...look, text: node.value, code: true }]
-      default:
-        return [{ ...look, text: node.value }]
-    }
-  })
+function readLine(line: string): MarkdownBlock | undefined {
+  if (RULE.test(line)) return { kind: 'rule' }
+  const [, signs, heading] = HEADING.exec(line) ?? []
+  if (signs && heading) return { kind: 'heading', level: Math.min(signs.length, 3), text: heading }
+  const [, mark, task = ''] = CHECKBOX.exec(line) ?? []
+  if (mark) return { kind: 'checkbox', checked: mark !== ' ', text: task.trim() }
+  const [, item] = BULLET.exec(line) ?? []
+  return item === undefined ? undefined : { kind: 'bullet', text: item.trim() }
 }
 
-/** The text of each row's cells. All rows are as wide as the widest. */
-export function cellsOf({ align, children: rows }: Table): PhrasingContent[][][] {
-  return rows.map(({ children }) => (align ?? []).map((_, column) => children[column]?.children ?? []))
+function readTable(lines: readonly string[]): MarkdownBlock {
+  const rows = lines.filter((line) => !TABLE_SEPARATOR.test(line)).map(splitTableRow)
+  const hasHeader = TABLE_SEPARATOR.test(lines[1] ?? '')
+  return { kind: 'table', header: hasHeader ? (rows.shift() ?? []) : [], rows }
+}
+
+function splitTableRow(line: string): string[] {
+  const cells = line.trim().replace(/^\||\|$/g, '')
+  return cells.split('|').map((cell) => cell.trim())
+}
+
+export function parseInlineRuns(text: string): InlineRun[] {
+  const parts = text.split(/\*\*(.+?)\*\*/)
+  return parts.map((part, index) => ({ text: part, bold: index % 2 === 1 })).filter((run) => run.text)
 }
 
 /** What stands before the text of a to-do. */
-export function taskMark(checked: boolean | null | undefined): string {
-  if (typeof checked !== 'boolean') return ''
-  return checked ? '☑ ' : '☐ '
-}
+export const taskMark = (checked: boolean) => (checked ? '☑ ' : '☐ ')

@@ -34,7 +34,7 @@ const FORMATS: Record<MeetingDocumentFormat, Format> = {
   txt: { name: 'dialog.filter.text', write: ({ content }) => content },
   pdf: {
     name: { own: 'PDF' },
-    write: async ({ title, content }) => printToPdf(await renderMeetingPdfHtml({ title, markdown: content })),
+    write: ({ title, content }) => printToPdf(renderMeetingPdfHtml({ title, markdown: content })),
   },
   docx: { name: 'dialog.filter.word', write: ({ title, content }) => markdownToDocx(content, title) },
 }
@@ -57,7 +57,7 @@ export async function exportPdf(meetingId: string): Promise<string> {
     filters: [filterOf('pdf')],
   })
   if (!path) return ''
-  const page = await renderMeetingPdfHtml({
+  const page = renderMeetingPdfHtml({
     title: title ?? t('meeting.untitled'),
     meta: [
       t('common.labelled', { label: t('meetings.file.date'), value: formatDateRange(startedAt, endedAt) }),
