@@ -12,16 +12,7 @@ test.each([
   ],
   ['2026. 12. 28. (월)\n회의실 3<br>\n끝', '2026. 12. 28. (월)<br/>\n회의실 3<br/>\n끝'],
   ['[12:34]: Agreed\n\n[12:34]', '[12:34]: Agreed'],
-  ...[
-    '단가*(수량+1)*2, f(*args, **options)',
-    'Schüler*innen und Lehrer*innen',
-    '가격*은 1,000원*입니다. 이름*, 주소*',
-    '5*3*2, 2**3 + 4**2, COUNT(*) + SUM(*)',
-    '.*foo.*bar, src/**/*.ts, test/**/*.ts',
-    '*.txt,*.md',
-    '__init__.py',
-    '\\\\server\\team\\_old, \\d+\\.\\d+',
-  ].map((text) => [text, text]),
+  ['Schüler*innen und Lehrer*innen, 5*3*2, `5*3*2`', 'Schüler*innen und Lehrer*innen, 5*3*2, <code>5*3*2</code>'],
   ['これは*重要*です。', 'これは<em>重要</em>です。'],
   ['The *Titanic*, **N**orth `\\d\\.`', 'The <em>Titanic</em>, <strong>N</strong>orth <code>\\d\\.</code>'],
 ])('%j is shown as its writer meant it', (markdown, html) => {

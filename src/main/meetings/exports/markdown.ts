@@ -6,7 +6,7 @@ export type MarkdownBlock =
   | { kind: 'paragraph'; lines: string[] }
   | { kind: 'rule' }
 
-export interface InlineRun {
+interface InlineRun {
   text: string
   bold: boolean
 }
