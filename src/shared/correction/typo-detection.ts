@@ -1,6 +1,7 @@
 import { HANGUL_SYLLABLE, LATIN_LETTER } from '../hangul/jamo.ts'
 import { hangulToLatin, latinToHangul } from '../hangul/two-set-keyboard.ts'
 import { scriptCounts, type WordToken } from '../hangul/words.ts'
+import { knownLanguageOf } from '../language/text-language.ts'
 import { isWritten, mayReplace } from './correction-guard.ts'
 import { detectJamoNoise, isIgnored } from './jamo-noise.ts'
 import { detectLatinTypedHangul } from './korean-in-english-mode.ts'
@@ -10,7 +11,6 @@ import { isUrlOrPathRun, looksTechnical, regionTokens } from './text-surrounding
 import type { TypoCorrection, TypoSource } from './typo-correction.ts'
 import { fixByVocabulary, type Vocabulary } from './vocabulary.ts'
 import type { WordKnowledge } from './word-knowledge.ts'
-import { wordList } from './word-list.ts'
 
 export interface TypoDetectionOptions {
   /** The word at the caret may still be growing, and is left alone without this. */
@@ -34,16 +34,6 @@ const SENTENCE_START = /(?:^|[.!?…\n\r\u2028\u2029])[^\p{L}\p{N}\n]*$/u
 const ACCENTED_LETTER = /[\u00c0-\u024f\u1e00-\u1eff]/
 /** Small it is a word of many languages. */
 const SMALL_I = /^i(?:['’](?:m|ll|ve|d))?$/
-/** Common, and neither in other languages that have a small "i", a "dont" or an "im", nor written small in titles. */
-const ENGLISH_ONLY = wordList(`
-  i'm i'll i've i'd you your you're she they we we'll we're it's let's that's don't can't them their our his that this these
-  those are were been does would could should what when where which why how here there then because if about into very
-  than too think know guess tell please thanks sorry hello not need want some make went going now today yesterday tomorrow
-  always never really maybe
-`)
-const SUBJECT = /(?<!\p{L})(?:i|you|he|she|it|we|they|that|this|there)\s$/iu
-/** "As was his wont", "a cant" */
-const BEFORE_WONT = /(?<!\p{L})(?:an?|the|is|are|was|were|be|my|your|his|her|its|our|their)\s$/iu
 const VIM_EX_COMMANDS =
   'w q wq wqa wa qa x xa e sp vsp vs noh set bd bn bp tabnew tabn tabp tabc cn cp copen cclose'.split(' ')
 
@@ -151,17 +141,13 @@ class TypoReader {
     const { text } = token
     const { vocabulary } = this.#options
     if (looksTechnical(this.#prefix, token)) return
-    const isName = this.#isPartOfName(token)
-    const certain = fixImpossibleKorean(text, this.#words) ?? (isName ? null : this.#fixInEnglish(token))
+    const certain = fixImpossibleKorean(text, this.#words) ?? this.#fixInEnglish(token)
     if (certain !== null) {
       this.#correct(token, certain, 'dictionary')
       return
     }
     const candidates: [TypoSource, string | null][] = [
-      [
-        'dictionary',
-        HANGUL_SYLLABLE.test(text) || (!isName && this.#isMaybeEnglish(token)) ? fixKnownMisspelling(text) : null,
-      ],
+      ['dictionary', HANGUL_SYLLABLE.test(text) || this.#isMaybeEnglish(token) ? fixKnownMisspelling(text) : null],
       ['jamo', detectJamoNoise(text)],
       ['vocabulary', vocabulary && this.#isLanguageKnown(token) ? fixByVocabulary(text, vocabulary) : null],
     ]
@@ -172,32 +158,21 @@ class TypoReader {
     }
   }
 
-  /** "Jony Ive" and "Ms. Im" are no slips. */
-  #isPartOfName({ text, start }: WordToken): boolean {
-    const [, before = ''] = /(\p{Lu}[\p{L}'’]+\.?)\s$/u.exec(this.#prefix.slice(0, start)) ?? []
-    return /^[A-Z][a-z]/.test(text) && before !== '' && !this.#words.isEnglish(before.toLowerCase())
-  }
-
-  /** A listed slip between English words, where it doesn't matter that French has "dont". */
+  /** In an English text it doesn't matter that French has "dont", and German "im". */
   #fixInEnglish({ text, start, end }: WordToken): string | null {
-    const { isEnglish, isWholeLatin } = this.#words
     const before = this.#prefix.slice(0, start)
-    const isSmallI = SMALL_I.test(text) && /^\s/.test(this.#prefix.slice(end))
+    const after = this.#prefix.slice(end)
+    const isSmallI = SMALL_I.test(text) && /^\s/.test(after)
     const meant = isSmallI ? `I${text.slice(1)}` : fixKnownMisspelling(text)
-    const isMeant = isEnglish(text) && !isSmallI && (!/^(?:ca|wo)nt$/i.test(text) || BEFORE_WONT.test(before))
-    // Inside a sentence, Im and Ive are people.
-    const isName = text === 'IM' || (/^I(?:m|ve)$/.test(text) && !SENTENCE_START.test(before))
+    // "lets" is as often meant; "wont" hardly ever.
+    const isMeant = this.#words.isEnglish(text) && !isSmallI && !/^(?:ca|wo)nt$/i.test(text)
+    // Inside a sentence, Im and Ive are people, and so is "Ms. Im".
+    const isName = text === 'IM' || (/^I(?:m|ve)$/.test(text) && !/(?:^|\n|\w{3}[.!?])\s*$/.test(before))
     if (meant === null || isMeant || isName || !LATIN_LETTER.test(text)) return null
-    // Names are of no language.
-    const others = regionTokens(this.#prefix).filter(
-      (other, index) =>
-        other.start !== start && (/^(?:\p{Ll}|I(?!\p{L}))/u.test(other.text) || (index === 0 && isEnglish(other.text))),
-    )
-    const areEnglish = others.every((other) => isEnglish(other.text) || fixKnownMisspelling(other.text))
-    const isForeign = isSmallI || isWholeLatin(text)
-    const tellsLanguage = (other: WordToken) => !isForeign || ENGLISH_ONLY.has(other.text.toLowerCase())
-    const isAfterSubject = SUBJECT.test(before) && !meant.startsWith('I')
-    return areEnglish && (isAfterSubject || others.some(tellsLanguage)) ? meant : null
+    // Small, an "i" tells nothing: it is also Italian.
+    const others = `${before.slice(-COUNTED_CHARS)} ${after}`.replace(/(?<!\p{L})i(?!\p{L})/gu, '')
+    const [previous = 'the'] = /[\p{L}'’]+(?=\P{L}*$)/u.exec(before) ?? []
+    return knownLanguageOf(others) === 'en' && this.#words.isEnglish(previous) ? meant : null
   }
 
   /** Many a slip of English is a word of another language. */
