@@ -53,9 +53,7 @@ export function detectLatinTypedHangul(word: string, words: WordKnowledge): Layo
   if (mixed) {
     const ending = hangulToLatin(mixed.replace(/^[A-Za-z]+/, ''))
     const isCertain = ending.length > SHORT_PARTICLE_KEYS && PARTICLE_KEYS.has(ending)
-    // "easydl" and "clisk" are names as well.
-    const isDoubtful = /^[a-z]+(?:dl|sk)$/.test(word)
-    return { text: mixed, certainty: isCertain ? 'certain' : isDoubtful ? 'beside-slip' : 'among-korean' }
+    return { text: mixed, certainty: isCertain ? 'certain' : 'among-korean' }
   }
   if (!hangul) return null
   if (hangul.length === 1)
