@@ -231,14 +231,6 @@ test('a word that the user puts back is never corrected again', async () => {
   await settle()
   expect(typed).toHaveLength(1)
 
-  // A syllable takes several keys.
-  handle(reading('잠깐 회의 됬다 ', { idleMs: 700 }))
-  await settle()
-  vi.advanceTimersByTime(300)
-  handle(reading('잠깐 회의 됐다 '))
-  handle(reading('잠깐 회의 됬다 ', { inputRevision: 7 + 3 + 7 }))
-  expect(configGet('typoIgnoredWords')).toEqual(['dkssud', '됬다'])
-
   configSet('typoIgnoredWords', [])
   handle(reading('dhsmf '))
   await settle()
@@ -246,45 +238,6 @@ test('a word that the user puts back is never corrected again', async () => {
   vi.advanceTimersByTime(31_000)
   handle(reading('dhsmf '))
   expect(configGet('typoIgnoredWords')).toEqual([])
-})
-
-test('a slip in a sentence that is written anew is corrected again', async () => {
-  const sentence = 'Hello Bob, this is teh '
-  const context = { idleMs: 700 }
-  handle(reading(sentence, context))
-  await settle()
-  vi.advanceTimersByTime(300)
-  ports.inputRevision = () => 7 + sentence.length + 2
-  handle(reading(sentence, { ...context, inputRevision: ports.inputRevision() }))
-  await settle()
-  expect(typed).toEqual([
-    [4, 'the '],
-    [4, 'the '],
-  ])
-})
-
-test('a slip in a short line that may have been written anew stays once, and for good when it is put back again', async () => {
-  let revision = 7
-  ports.inputRevision = () => revision
-  const see = async (prefix: string) => {
-    handle(reading(prefix, { inputRevision: revision }))
-    await settle()
-    vi.advanceTimersByTime(300)
-  }
-  const takeBack = async () => {
-    await see('dkssud ')
-    await see('안녕 ')
-    revision += 'dkssud '.length + 3
-    await see('dkssud ')
-  }
-  await takeBack()
-  await see('dkssud dkssud ')
-  expect(typed).toHaveLength(1)
-  expect(configGet('typoIgnoredWords')).toEqual([])
-  await see('')
-  await takeBack()
-  expect(typed).toHaveLength(2)
-  expect(configGet('typoIgnoredWords')).toEqual(['dkssud'])
 })
 
 test('a slip at the start of the next message is corrected as in the one before', async () => {
@@ -295,22 +248,6 @@ test('a slip at the start of the next message is corrected as in the one before'
     handle(reading('', { editedSinceFocus: false }))
   }
   expect(typed).toHaveLength(2)
-})
-
-test('an undo that first empties the field is one, a message sent is none', async () => {
-  for (const [word, meant, editedSinceFocus] of [
-    ['dhsmf ', '오늘 ', false],
-    ['dkssud ', '안녕 ', true],
-  ] as const) {
-    handle(reading(word))
-    await settle()
-    handle(reading(meant))
-    vi.advanceTimersByTime(300)
-    handle(reading('', { editedSinceFocus }))
-    handle(reading(word))
-    await settle()
-  }
-  expect(configGet('typoIgnoredWords')).toEqual(['dkssud'])
 })
 
 test('words learned from texts that were deleted correct nothing any more', async () => {

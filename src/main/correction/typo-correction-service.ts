@@ -29,7 +29,7 @@ import { ignoreWord, readIgnoredWords } from './ignored-words.ts'
 import { MissedWords, UnreadWords } from './missed-words.ts'
 import { askModelForTypos, type ModelGeneration } from './model-typo-check.ts'
 import { type ReplacementTyping, typeReplacement, untouchedSince } from './replacement-typing.ts'
-import { isNewField, RevertWatch } from './revert-watch.ts'
+import { RevertWatch } from './revert-watch.ts'
 import {
   isReadable,
   isTerminal,
@@ -177,7 +177,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
   forgetTexts(): void {
     this.#cancelCheck()
     this.#rules.forget()
-    this.#reverts.forget()
+    this.#reverts.end()
     this.#corrected.forget()
     this.#missed.forget()
     this.#unread.forget()
@@ -262,7 +262,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     this.#prepareRules()
     return this.#rules.ask('examine', prefix, {
       includeTrailingToken: true,
-      ignoredWords: this.#ignoredWords(),
+      ignoredWords: readIgnoredWords(),
       terminalMode: isTerminal(context),
       corrected: this.#corrected.in(context),
     })
@@ -344,7 +344,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
 
   async #askModel(model: string, prefix: string, hints: string[], signal: AbortSignal): Promise<TypoCorrection[]> {
     const answer = await askModelForTypos(this.#ports, { model, prefix, hints, signal })
-    return answer === null ? [] : this.#rules.ask('readModelAnswer', prefix, answer, this.#ignoredWords())
+    return answer === null ? [] : this.#rules.ask('readModelAnswer', prefix, answer, readIgnoredWords())
   }
 
   /** Types the plan unless the user has touched anything since the text was read. */
@@ -395,29 +395,24 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
       prefixLength: corrected.length,
       prefixBefore,
       windowHandle: windowHandle ?? null,
-      inputRevision: this.#ports.inputRevision(),
     })
     log.info(`오타 교정 ${describe(plan, { appName })}`)
     this.emit('corrected', { corrections, appName })
   }
 
   #learnFromRevert(context: TypedContext): void {
-    if (isNewField(context) || this.#reverts.isWrittenAnew(context)) {
+    // A message was sent, and the next one may begin with the same slip.
+    if (context.available && !context.prefix) {
       this.#reverts.end()
       this.#missed.forget()
       this.#unread.forget()
       this.#checked.forget()
     }
-    const reverted = this.#reverts.findRevertedWord(context)
-    if (!reverted) return
-    const { word, isForGood } = reverted
-    if (isForGood) ignoreWord(word)
-    log.info(`오타 교정을 사용자가 되돌림 — 그 단어는 ${isForGood ? '앞으로' : '이번에는'} 고치지 않는다`)
+    const word = this.#reverts.findRevertedWord(context)
+    if (word === null) return
+    ignoreWord(word)
+    log.info('오타 교정을 사용자가 되돌림 — 그 단어는 앞으로 고치지 않는다')
     this.emit('reverted', { word })
-  }
-
-  #ignoredWords(): string[] {
-    return [...readIgnoredWords(), ...this.#reverts.spared]
   }
 
   #warmModel(): string | null {
