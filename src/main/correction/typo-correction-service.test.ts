@@ -32,6 +32,7 @@ const access: TypoRulesAccess = {
 }
 let typed: [deleteCount: number, text: string][]
 let lastKeyAt: number
+let revision = 7
 let prompts: string[]
 let answer: string
 let ports: TypoCorrectionDeps
@@ -52,7 +53,7 @@ beforeEach(() => {
       return true
     },
     lastKeyAt: () => lastKeyAt,
-    inputRevision: () => 7,
+    inputRevision: () => revision,
     nativeInputTick: () => null,
     expectProgrammaticKeys: vi.fn(),
     expectProgrammaticInsert: () => () => {},
@@ -76,8 +77,12 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-const reading = (prefix: string, rest: Partial<TypedContext> = {}) =>
-  typedContext(prefix, { fullText: `before ${prefix}`, windowHandle: 5, idleMs: 30, inputRevision: 7, ...rest })
+/** As if each had been typed from its start, unless another revision is given. */
+function reading(prefix: string, rest: Partial<TypedContext> = {}): TypedContext {
+  revision = rest.inputRevision ?? revision + prefix.length
+  const field = { fullText: `before ${prefix}`, windowHandle: 5, idleMs: 30, inputRevision: revision }
+  return typedContext(prefix, { ...field, ...rest })
+}
 const handle = (context: TypedContext) => service.handleTypingContext(context)
 const settle = () => vi.advanceTimersByTimeAsync(0)
 
@@ -117,8 +122,7 @@ test('words written while the dictionaries are being read are mended at the next
 })
 
 test('a word in the wrong mode is mended at the next pause when others followed too quickly to read it', async () => {
-  const read = async (...[text, idleMs, inputRevision]: [string, number, number]) => {
-    ports.inputRevision = () => inputRevision
+  const read = async (text: string, idleMs: number, inputRevision: number) => {
     handle(reading(text, { idleMs, inputRevision }))
     await settle()
   }
@@ -182,7 +186,12 @@ test('a correction that came too late for someone who typed on is made at the ne
 test('figures end no run of words in the wrong layout', async () => {
   handle(reading('wjssus eoql 12% wmdrkgks ', { idleMs: 700 }))
   await settle()
-  expect(typed).toEqual([[25, '전년 대비 12% 증가한 ']])
+  handle(reading('recieve it 😀 teh ', { idleMs: 700 }))
+  await settle()
+  expect(typed).toEqual([
+    [25, '전년 대비 12% 증가한 '],
+    [4, 'the '],
+  ])
 })
 
 test.each<[why: string, rest: Partial<TypedContext>, settings?: Parameters<typeof initInMemoryConfig>[0]]>([

@@ -26,10 +26,10 @@ import {
   withinSpan,
 } from './correction-selection.ts'
 import { ignoreWord, readIgnoredWords } from './ignored-words.ts'
-import { MissedWords, UnreadWords } from './missed-words.ts'
 import { askModelForTypos, type ModelGeneration } from './model-typo-check.ts'
 import { type ReplacementTyping, typeReplacement, untouchedSince } from './replacement-typing.ts'
 import { RevertWatch } from './revert-watch.ts'
+import { SeenText } from './seen-text.ts'
 import {
   isReadable,
   isTerminal,
@@ -72,7 +72,6 @@ interface PendingTypoCheck {
   /** The newest reading of the same text. */
   context: TypedContext
   latestKeyAt: number
-  isExamined: boolean
 }
 
 const MOST_TRIES = 5
@@ -91,8 +90,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
   readonly #rules: TypoRulesAccess
   readonly #reverts = new RevertWatch()
   readonly #corrected = new CorrectedWords()
-  readonly #missed = new MissedWords()
-  readonly #unread = new UnreadWords()
+  readonly #seen = new SeenText()
   readonly #checked = new CheckedRegion()
   #isApplying = false
   /** Since the last key. */
@@ -123,12 +121,11 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
   /** Decides whether the text is worth a look; what follows then runs by itself. */
   handleTypingContext(context: TypedContext): TypoHandling {
     this.#learnFromRevert(context)
-    this.#unread.follow(context)
+    this.#seen.follow(context)
     if (this.#isApplying) return 'correcting'
     const isEligible = this.#isEligible(context)
     if (this.#check) {
       if (isEligible && this.#joinCheck(this.#check, context)) return 'checking'
-      if (!this.#check.isExamined) this.#missed.note(this.#check.context)
       this.#cancelCheck()
     }
     return isEligible && this.#startCheck(context) ? 'checking' : 'pass'
@@ -179,8 +176,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     this.#rules.forget()
     this.#reverts.end()
     this.#corrected.forget()
-    this.#missed.forget()
-    this.#unread.forget()
+    this.#seen.forget()
     this.#checked.forget()
   }
 
@@ -208,7 +204,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     if (!this.#isWorthChecking(context)) return false
     const { prefix } = context
     const latestKeyAt = this.#ports.lastKeyAt()
-    const check = { abort: new AbortController(), prefix, context, latestKeyAt, isExamined: false }
+    const check = { abort: new AbortController(), prefix, context, latestKeyAt }
     this.#check = check
     void this.#runCheck(check)
     return true
@@ -278,10 +274,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
       const rebased = rebaseTypoReplacementPlan(plan, prefix, context.prefix, selection.limit)
       const isLonger = context.prefix !== prefix
       // Who has stopped meanwhile gets all words mended at once.
-      if (!rebased || (isLonger && context.idleMs >= LAYOUT_TRAILING_MIN_IDLE_MS)) {
-        this.#missed.note({ ...context, prefix }, plan.deleteCount)
-        return
-      }
+      if (!rebased || (isLonger && context.idleMs >= LAYOUT_TRAILING_MIN_IDLE_MS)) return
       this.#check = null
       await this.#apply(rebased, context, latestKeyAt)
       if (isLonger) this.#checked.forget()
@@ -302,31 +295,27 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     const { prefix, abort, context } = check
     const { isComposing } = context
     const { corrections, isSuspicious, hints } = await this.#examine(context)
-    check.isExamined = true
     // The first words wait for the dictionaries, and have long been finished then.
     const idleMs = Math.max(context.idleMs, check.context.idleMs)
     const isThorough =
       !isTerminal(context) && idleMs >= leastThoroughIdle(endsWithBoundary(prefix), isComposing, isSuspicious)
     const isSettled = idleMs >= LAYOUT_TRAILING_MIN_IDLE_MS
-    const missed = [...this.#missed.among(corrections, context), ...this.#unread.among(corrections, context)]
-    if (isThorough && isSettled && !abort.signal.aborted) {
-      // From now on the user has seen them as they are.
-      this.#missed.forget()
-      this.#unread.forget()
-      const limit = spanFor(idleMs)
-      const near = withinSpan(prefix, missed, limit)
-      const trailing = selectTrailingCorrections(prefix, corrections, limit).corrections
-      const all = corrections.filter((correction) => near.includes(correction) || trailing.includes(correction))
-      if (near.length > 0) return { corrections: all, limit, isDeferred: false }
-    }
+    const limit = spanFor(idleMs)
     const selection = selectTrailingCorrections(
       prefix,
       isThorough ? corrections : corrections.filter(({ source }) => source === 'layout'),
-      spanFor(idleMs),
+      limit,
     )
+    // Behind an emoji, or too far back, nothing can be replaced.
+    const unseen = corrections.filter((each) => this.#seen.isUnseen(each) && planTypoReplacement(prefix, [each]))
+    if (isThorough && isSettled && unseen.length > 0) {
+      const all = corrections.filter((each) => unseen.includes(each) || selection.corrections.includes(each))
+      return { corrections: all, limit, isDeferred: false }
+    }
     if (selection.isDeferred && !isSettled) return null
     if (selection.corrections.length > 0 || !isThorough) return selection
-    if (missed.length > 0 && !isSettled) return null
+    if (unseen.length > 0) return null
+    if (isSettled) this.#seen.note(prefix)
 
     const region = regionOf(prefix)
     const model = isWorthModelCheck(region, isSuspicious) ? this.#warmModel() : null
@@ -352,7 +341,6 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     const isUntouched = untouchedSince(this.#ports, context, keyAtDecision)
     const canApply = () => this.isEnabled() && isUntouched()
     if (!canApply()) {
-      this.#missed.note(context, plan.deleteCount)
       log.debug('오타 교정 취소: 입력 또는 포커스가 변경됐다')
       this.#tryAgain()
       return
@@ -363,7 +351,6 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
         this.#remember(plan, context)
         return
       }
-      this.#missed.note(context, plan.deleteCount)
       log.warn('오타 교정 삽입 실패')
     } catch (thrown) {
       log.warn(`오타 교정 예외: ${causeOf(thrown)}`)
@@ -386,6 +373,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     const { corrections, insertText, deleteCount } = plan
     const prefixBefore = prefix.slice(0, prefix.length - deleteCount)
     const corrected = prefixBefore + insertText
+    this.#seen.note(corrected)
     this.#checked.noteCorrected(regionOf(prefix), regionOf(corrected))
     this.#corrected.note(plan, context)
     this.#reverts.follow({
@@ -404,8 +392,6 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     // A message was sent, and the next one may begin with the same slip.
     if (context.available && !context.prefix) {
       this.#reverts.end()
-      this.#missed.forget()
-      this.#unread.forget()
       this.#checked.forget()
     }
     const word = this.#reverts.findRevertedWord(context)
