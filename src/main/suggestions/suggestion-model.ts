@@ -16,11 +16,8 @@ import { BELIEVED_WARM_MS, type ModelWarmTracker } from './model-warmth.ts'
 import { readPolicyConfig } from './suggestion-settings.ts'
 
 const MAX_RAW_OUTPUT_CHARS = 1200
-/** The first sentence or line is complete, and the next one has begun; "27. D" may go on as a date. */
-const FIRST_SENTENCE_DONE = new RegExp(
-  `\\S[\\s\\S]*?(?:${SENTENCE_END}["'”’)\\]]*\\s+(?:\\S{3}|\\S+\\s)|\\n\\s*\\S)`,
-  'u',
-)
+/** The first sentence or line is complete, and the next one has begun. */
+const FIRST_SENTENCE_DONE = new RegExp(`\\S[\\s\\S]*?(?:${SENTENCE_END}["'”’)\\]]*\\s+\\S|\\n\\s*\\S)`, 'u')
 
 const log = getLogger('SuggestionService')
 

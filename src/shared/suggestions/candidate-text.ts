@@ -1,5 +1,5 @@
 import { cutText } from '../cut-text.ts'
-import { collapseBlanks, FULL_STOP, SENTENCE_END } from '../typing/text/characters.ts'
+import { collapseBlanks, SENTENCE_END } from '../typing/text/characters.ts'
 import type { WritingMode } from '../typing/text/writing-context.ts'
 
 export const MAX_CANDIDATE_CHARS = 160
@@ -77,7 +77,7 @@ const PLACEHOLDER = /\[(?!\d)[^\]\n]{2,40}\]/
 const EMPHASIS = /\*\*|__/g
 // biome-ignore lint/suspicious/noMisleadingCharacterClass: each of them is removed by itself
 const EMOJI = /[\p{Extended_Pictographic}\u{1f3fb}-\u{1f3ff}\u200d\ufe0f]/gu
-const LEADING_LIST_MARKER = new RegExp(`^(?:[-*•]|\\d{1,3}(?:\\)|${FULL_STOP}))\\s+`, 'u')
+const LEADING_LIST_MARKER = /^(?:[-*•]|\d{1,3}[.)])\s+/
 const FIRST_SENTENCE_END = new RegExp(`${SENTENCE_END}+["'”’)\\]]*(?=\\s|$)`, 'u')
 
 /**

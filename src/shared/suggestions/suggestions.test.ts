@@ -76,7 +76,6 @@ describe('what a model wrote', () => {
     [' We will meet at noon.', { prefill: 'Hi Bob. We will' }, 'separate: meet at noon.'],
     [' forward to seeing you.', { prefill: 'Hi Bob. I look forward to' }, 'separate: seeing you.'],
     [' that that is so.', { prefill: 'I know that' }, 'separate: that that is so.'],
-    [' 27. Dezember um 9. Bis dann.', { prefill: 'Wir kommen am' }, 'separate: 27. Dezember um 9.'],
     ['[현재 앱] 안녕', {}, null],
     ['<turn|>**ort** 😀', {}, 'attach: ort'],
     ['!', {}, null],

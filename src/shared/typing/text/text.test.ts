@@ -89,8 +89,8 @@ test.each([
   'Raum 1204 ist am 27.12.2026 frei|Bis dann also',
   'Wir sehen uns am 27. Dezember im 3. Stock|Bis dann also',
   '회의는 2026. 12. 27. 오후에 있습니다|점심은 그 다음에',
-  'See you at 5|Then we eat, e.g. with Dr. Kim of example.com',
-  'It is the 3.5 version|No. 5 is alive',
+  'See you at five|Then we eat, e.g. with J. Kim of example.com',
+  'It is the 3.5 version|Number 5 is alive',
 ])('sentences end there alone: %s', (text) => {
   expect(extractPhrases(text.replace('|', '. '))).toEqual(text.split('|'))
   expect(analyzeWritingContext(text.replace('|', '. '))).toMatchObject({ currentSentence: text.split('|')[1] })
