@@ -17,8 +17,7 @@ export class ForegroundWatch {
   #current: Foreground = { appName: null, windowTitle: null, hwnd: null }
   #sampledAt = 0
   #processId = 0
-  /** The applications of the processes that were in front before. */
-  readonly #known = new Map<number, string | null>()
+  #processBefore = 0
 
   constructor(hands: HandState) {
     this.#hands = hands
@@ -34,12 +33,11 @@ export class ForegroundWatch {
   }
 
   /**
-   * Whether an element belongs to an application that was in front earlier. The accessibility interface
-   * may lag behind, and what it still reads there must not pass for text of the application in front.
+   * Whether an element belongs to the application just left. The accessibility interface may lag behind, and what it
+   * still reads there must not pass for text of the one in front.
    */
   isPast(processId: number | null): boolean {
-    const appName = processId === null ? undefined : this.#known.get(processId)
-    return appName !== undefined && appName !== this.#current.appName
+    return processId === this.#processBefore
   }
 
   sample(now: number, { force = false } = {}): void {
@@ -53,25 +51,11 @@ export class ForegroundWatch {
       this.#hands.unreadKeys = 0
       this.#hands.mayBeComposing = false
     }
-    if (info.processId !== this.#processId) this.#forgetEnded()
-    this.#processId = info.processId
     // Some windows don't say whose they are.
     const appName = info.appName || null
-    if (info.processId > 0) this.#known.set(info.processId, appName)
+    if (appName !== this.#current.appName) this.#processBefore = this.#processId
+    this.#processId = info.processId
     this.#current = { appName, windowTitle: info.title || null, hwnd: info.hwnd }
-  }
-
-  /** The system gives their numbers to others. Of the one just left, the interface may still tell. */
-  #forgetEnded(): void {
-    for (const id of this.#known.keys()) if (id !== this.#processId && !isRunning(id)) this.#known.delete(id)
-  }
-}
-
-function isRunning(processId: number): boolean {
-  try {
-    return process.kill(processId, 0)
-  } catch (thrown) {
-    return (thrown as NodeJS.ErrnoException).code === 'EPERM'
   }
 }
 

@@ -277,23 +277,6 @@ test('windows without a name are read as well', async () => {
   expect(contexts.at(-1)).toMatchObject({ appName: null, prefix: 'Hello' })
 })
 
-test('a process that has the number of an ended one is no part of the application left before', async () => {
-  const most = 2 ** 31 - 200
-  for (const [app, hwnd] of [
-    ['Diary', most],
-    ['Mail', 2],
-    ['Mousepad', 1],
-  ] as const) {
-    Object.assign(desktop, { app, hwnd })
-    press()
-    await rest()
-  }
-  field = { text: 'Hello', processId: most + 100 }
-  press()
-  await rest()
-  expect(contexts.at(-1)?.prefix).toBe('Hello')
-})
-
 test('typing is read on after the computer’s clock was set back', async () => {
   send('mousedown', { x: 1, y: 1, button: 1 })
   vi.setSystemTime(Date.now() - 9 * 3_600_000)
