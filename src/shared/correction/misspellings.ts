@@ -71,10 +71,8 @@ function fixLKke(word: string): string | null {
   return splitSyllable(stem.slice(-1))?.[2] === 'ㄹ' ? `${stem}게${polite}` : null
 }
 
-/** Verbs that many write together with the word before. */
-const ENDS_WITH_PROMISE = /[가-힣](?:할|줄|드릴|보낼|갈|올|볼|둘|놓을)께요?$/
 /** With 께 they are people who are honoured, or times: 말께 is around the end of a month. */
-const NOUN_BEFORE_KKE = /^(?:딸|들|달|말|일|날)께/
+const NOUN_BEFORE_KKE = /(?:^(?:딸|달|일|날)|들|말)께/
 
 /** 했다 without Shift, and 합니다 as it is spoken: the right final consonant is the next one of the alphabet. */
 function fixFinals(word: string): string {
@@ -85,15 +83,11 @@ function fixFinals(word: string): string {
     .replace(/(?![셋엣])[가-힣](?=[습어었으을음는지고다네던죠거기나냐니더군][가-힣]*$)/g, next('ㅅ'))
 }
 
-export function fixImpossibleKorean(
-  word: string,
-  { isWholeKorean, isKorean }: Pick<WordKnowledge, 'isWholeKorean' | 'isKorean'>,
-): string | null {
+export function fixImpossibleKorean(word: string, { isKorean }: Pick<WordKnowledge, 'isKorean'>): string | null {
   const spelled = spell(word, IMPOSSIBLE_KOREAN)
   if (spelled !== word) return spelled
   const promise = NOUN_BEFORE_KKE.test(word) ? null : fixLKke(word)
-  const isPromise = promise && (isWholeKorean(promise) || (ENDS_WITH_PROMISE.test(word) && isKorean(promise)))
-  return isPromise ? promise : null
+  return promise && isKorean(promise) ? promise : null
 }
 
 export function fixKnownMisspelling(word: string): string | null {
