@@ -144,18 +144,6 @@ test('a busy editor that changes its title with the text is learned from the fir
   expect(samples()).toEqual(['The garden needs water.'])
 })
 
-test('a date is learned whole, with a look at the calendar in between', async () => {
-  press(ESCAPE)
-  await rest()
-  await type('우리 팀의 다음 회의는 2026. 12. ')
-  await rest()
-  await type('27. 오후에 회의실에서 합니다')
-  await rest()
-  expect(column('SELECT phrase FROM personal_phrases')).toEqual([
-    '우리 팀의 다음 회의는 2026. 12. 27. 오후에 회의실에서 합니다',
-  ])
-})
-
 test('two new documents of the same name have nothing to do with each other', async () => {
   field = { processId: 101 }
   await type('The first one ends well.')

@@ -107,12 +107,10 @@ export class TypedTextLearner {
     }
     this.#run ??= { baseline: previous, latest: text, ...surface }
     this.#run.latest = text
+    if (text.length - this.#run.baseline.length >= LONGEST_RUN) this.#learnFinished(this.#run)
     // The end of a sentence waits too: its words may be mended in the pause.
-    if (isInNumber(text.slice(0, span.end))) clearTimeout(this.#timer)
-    else {
-      if (text.length - this.#run.baseline.length >= LONGEST_RUN) this.#learnFinished(this.#run)
-      this.#flushLater()
-    }
+    clearTimeout(this.#timer)
+    this.#timer = setTimeout(() => this.flush(), IDLE_FLUSH_MS).unref()
   }
 
   /** Of somebody who types without a pause: the last sentence isn't over yet. */
@@ -122,11 +120,6 @@ export class TypedTextLearner {
     const finished = run.latest.slice(0, end - open.length) + run.latest.slice(end)
     this.flush(finished)
     this.#run = { ...run, baseline: finished }
-  }
-
-  #flushLater(): void {
-    clearTimeout(this.#timer)
-    this.#timer = setTimeout(() => this.flush(), IDLE_FLUSH_MS).unref()
   }
 
   #learn(text: string, { appName, windowTitle }: Pick<TypedRun, 'appName' | 'windowTitle'>, isCut = false): void {
@@ -139,9 +132,6 @@ function withoutWordGoneOn(previous: string, { start, text }: InsertionSpan): st
   const begun = /^[\p{L}\p{M}\p{N}]/u.test(text) ? openWord(previous.slice(0, start)) : ''
   return previous.slice(0, start - begun.length) + previous.slice(start)
 }
-
-/** It may go on after a look at the card or calendar. Half of a private number doesn't look like one. */
-const isInNumber = (text: string) => /\d[ ./-]*$/.test(text)
 
 function isTyped(previous: string, text: string, keys: number): boolean {
   return text.length >= previous.length && diffInsertionSpan(previous, text).text.length <= keys
