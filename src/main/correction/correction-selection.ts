@@ -5,8 +5,6 @@ const BOUNDARY = '[ \\t.,!?;:~\\u2026\\uff1f\\uff01\\u3002]'
 const BOUNDARY_ONLY_RUN_RE = new RegExp(`^${BOUNDARY}*$`)
 const BOUNDARY_DELTA_RE = new RegExp(`^${BOUNDARY}{1,4}$`)
 const BOUNDARY_PUNCT_GLOBAL_RE = new RegExp(BOUNDARY, 'g')
-/** They read the same in every layout. */
-const FIGURES_RE = /\d[\d.,:/-]*%?/g
 const TRAILING_BOUNDARY_RE = new RegExp(`${BOUNDARY}$`)
 
 /** Characters before the caret that may be retyped while the user goes on typing. */
@@ -35,9 +33,6 @@ export function withinSpan(prefix: string, corrections: readonly TypoCorrection[
   return corrections.filter(({ start }) => prefix.length - start <= span)
 }
 
-/** Only the word behind it tells that it is English. */
-const isSmallI = ({ from }: TypoCorrection) => from === 'i'
-
 /** The unbroken run of wrong words that ends at the caret: what lies before it the user has seen and left. */
 export function selectTrailingCorrections(
   prefix: string,
@@ -51,10 +46,10 @@ export function selectTrailingCorrections(
     const nearest = corrections[0]
     const isFinishedWord = !nearest && endsWithBoundary(prefix) && BOUNDARY_ONLY_RUN_RE.test(after)
     const allowed = isFinishedWord ? Math.max(span, MAX_INPLACE_DELETE_CHARS) : span
-    const isAdjoining = !nearest || isSmallI(correction) || isNegligible(prefix.slice(correction.end, nearest.start))
+    const isAdjoining = !nearest || isNegligible(prefix.slice(correction.end, nearest.start))
     if (prefix.length - correction.start > allowed) return { corrections, limit, isDeferred: isAdjoining }
-    const isPassed = after.replace(BOUNDARY_PUNCT_GLOBAL_RE, '').replace(FIGURES_RE, '').length > 2
-    if (nearest ? !isAdjoining : isPassed && !isSmallI(correction)) break
+    const isPassed = after.replace(BOUNDARY_PUNCT_GLOBAL_RE, '').length > 2
+    if (nearest ? !isAdjoining : isPassed) break
     if (!nearest) limit = allowed
     corrections.unshift(correction)
   }
@@ -62,7 +57,7 @@ export function selectTrailingCorrections(
 }
 
 function isNegligible(between: string): boolean {
-  return BOUNDARY_ONLY_RUN_RE.test(between) || between.replace(FIGURES_RE, '').trim().length <= 2
+  return BOUNDARY_ONLY_RUN_RE.test(between) || between.trim().length <= 2
 }
 
 /** Whether what was added to a text under examination leaves the answer as good as it was. */

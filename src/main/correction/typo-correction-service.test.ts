@@ -183,7 +183,8 @@ test('a correction that came too late for someone who typed on is made at the ne
   expect(typed).toEqual([[23, 'receive the mail today ']])
 })
 
-test('figures end no run of words in the wrong layout', async () => {
+test('at a pause all is mended that was typed since the last one', async () => {
+  handle(reading(''))
   handle(reading('wjssus eoql 12% wmdrkgks ', { idleMs: 700 }))
   await settle()
   handle(reading('recieve it 😀 teh ', { idleMs: 700 }))
