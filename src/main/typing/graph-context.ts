@@ -34,9 +34,6 @@ const EDGES_READ = 12
 const TAIL_LENGTHS = [14, 10, 7]
 const PHRASES_A_TAIL = 20
 const PHRASES_FOR_STEMS = 120
-const MOST_MATCHES = 1000
-/** Every pause searches them while the user waits: what was written once, years ago, isn't worth it. */
-const PHRASES_SEARCHED = 15_000
 const TERMINATED_END = new RegExp(`[${SENTENCE_TERMINATORS}]+$`)
 
 export function readGraphContext(
@@ -120,21 +117,11 @@ function closestTo(text: string, nodes: readonly GraphNode[]): string[] {
 function continuationsForTail(sentence: string): string[] {
   const text = collapseBlanks(sentence)
   const tails = TAIL_LENGTHS.map((length) => wholeWordTail(text, length)).filter((tail) => tail.length >= 4)
-  const shortest = tails.at(-1)
-  if (shortest === undefined) return []
-  // Each tail ends the one before it, so that one search finds the phrases for all.
-  const phrases = readPhrasesWith(shortest)
   for (const tail of tails) {
-    const candidates = phrases.filter((phrase) => phrase.includes(tail)).slice(0, PHRASES_A_TAIL)
-    const found = continuationsFrom(candidates, tail)
+    const found = continuationsFrom(mostUsedPhrases(PHRASES_A_TAIL, tail), tail)
     if (found.length > 0) return found
   }
-  return stemContinuationsFrom(
-    phrasesByUse(PHRASES_FOR_STEMS)
-      .all()
-      .map(({ phrase }) => phrase),
-    text,
-  )
+  return tails.length > 0 ? stemContinuationsFrom(mostUsedPhrases(PHRASES_FOR_STEMS), text) : []
 }
 
 function wholeWordTail(text: string, length: number): string {
@@ -142,22 +129,14 @@ function wholeWordTail(text: string, length: number): string {
   return tail.length < text.length ? tail.slice(tail.indexOf(' ') + 1) : tail
 }
 
-/** The phrases used most, and of those the latest. Their index holds all that this asks for. */
-function phrasesByUse(limit: number) {
+/** Of those that hold the text. */
+function mostUsedPhrases(limit: number, text = ''): string[] {
   return getDatabase()
     .select({ phrase: personalPhrases.phrase })
     .from(personalPhrases)
+    .where(sql`instr(${personalPhrases.phrase}, ${text}) > 0`)
     .orderBy(desc(personalPhrases.count), desc(personalPhrases.lastUsedAt))
     .limit(limit)
-}
-
-function readPhrasesWith(text: string): string[] {
-  const searched = phrasesByUse(PHRASES_SEARCHED).as('searched')
-  return getDatabase()
-    .select({ phrase: searched.phrase })
-    .from(searched)
-    .where(sql`instr(${searched.phrase}, ${text}) > 0`)
-    .limit(MOST_MATCHES)
     .all()
     .map(({ phrase }) => phrase)
 }
