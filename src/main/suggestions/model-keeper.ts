@@ -7,7 +7,7 @@ import { LOCAL_LLM_KEEP_ALIVE } from '../language/model-residency.ts'
 import { getLogger } from '../system/logger.ts'
 import { steadyNow } from '../system/steady-clock.ts'
 import { BELIEVED_WARM_MS, ModelWarmTracker } from './model-warmth.ts'
-import { needsWarmModel, resolveSuggestionModel } from './suggestion-settings.ts'
+import { needsWarmModel, resolveModel } from './suggestion-settings.ts'
 
 const ATTEMPTS = 16
 const RETRY_MS = 2000
@@ -72,7 +72,7 @@ export class ModelKeeper {
   /** For each text being typed. */
   keepWarm({ typedRecently, isEditable, isPassword }: TypedContext, now: number, isBusy: boolean): void {
     if (!typedRecently || !isEditable || isPassword || isBusy || this.#running) return
-    const model = resolveSuggestionModel()
+    const model = resolveModel()
     if (!model || !needsWarmModel({ forTypos: true }) || !getLocalLLMService().isAvailable()) return
     if (!this.warmth.isWarm(model, now)) {
       if (this.warmth.isBackingOff(model, now, WARM_UP_BACK_OFF_MS)) return
@@ -95,7 +95,7 @@ export class ModelKeeper {
       await pause(RETRY_MS, undefined, { signal, ref: false }).catch(() => undefined)
       if (signal.aborted || !needsWarmModel({ forTypos })) return
     }
-    const model = resolveSuggestionModel()
+    const model = resolveModel()
     if (!model) return
     try {
       await this.#touch(model, signal)

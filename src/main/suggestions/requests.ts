@@ -3,7 +3,7 @@ import { handle, listen } from '../ipc/handle.ts'
 import { getInputTelemetryService } from '../typing/input-telemetry-service.ts'
 import { applySuggestionOverlayConfig, hideSuggestionOverlay } from '../windows/suggestion-overlay.ts'
 import { getSuggestionService } from './suggestion-service.ts'
-import { resolveSuggestionModel, storeSuggestionConfig } from './suggestion-settings.ts'
+import { resolveModel, storeSuggestionConfig } from './suggestion-settings.ts'
 
 export function registerSuggestionHandlers(): void {
   const suggestions = getSuggestionService()
@@ -12,13 +12,13 @@ export function registerSuggestionHandlers(): void {
   handle(
     'suggestion:setConfig',
     (patch) => {
-      const modelBefore = resolveSuggestionModel()
+      const modelBefore = resolveModel()
       if (patch.enabled !== undefined) suggestions.setEnabled(patch.enabled === true)
       storeSuggestionConfig(patch)
       if (patch.overlayInteractive !== undefined) applySuggestionOverlayConfig()
       suggestions.applyConfig()
       getInputTelemetryService().applyConfig()
-      if (resolveSuggestionModel() !== modelBefore) suggestions.handleModelChanged()
+      if (resolveModel() !== modelBefore) suggestions.handleModelChanged()
       return suggestions.getState()
     },
     { code: ErrorCode.ConfigWriteFailed },

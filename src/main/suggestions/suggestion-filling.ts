@@ -10,7 +10,7 @@ import { collectMemoryHints, type SuggestionMemoryHints } from './memory-hints.t
 import type { GenerationRun, LatestText, SuggestionBoard } from './suggestion-board.ts'
 import type { SuggestionRepository } from './suggestion-history.ts'
 import { type SuggestionModel, untilAborted } from './suggestion-model.ts'
-import { readRequestTimeout, resolveSuggestionModel } from './suggestion-settings.ts'
+import { readTimeoutMs, resolveModel } from './suggestion-settings.ts'
 
 /** A model repeats itself at lower ones, because the user's text leads it so closely. */
 export const FILL_TEMPERATURE = 1
@@ -89,10 +89,10 @@ export class SuggestionFilling {
 
   async #addOne(run: GenerationRun, { context, prefix, memory, spacedPreferred }: Basis): Promise<boolean> {
     const { board, source } = this.#parts
-    const model = resolveSuggestionModel()
+    const model = resolveModel()
     if (!model) return false
     const limit = new AbortController()
-    const timer = setTimeout(() => limit.abort(), readRequestTimeout()).unref()
+    const timer = setTimeout(() => limit.abort(), readTimeoutMs()).unref()
     const signal = AbortSignal.any([run.abort.signal, limit.signal])
     try {
       const avoidCandidates = board.session.candidates.map(({ text }) => text)

@@ -25,7 +25,7 @@ import type { SuggestionBudget } from './suggestion-budget.ts'
 import { FILL_TEMPERATURE, SuggestionFilling } from './suggestion-filling.ts'
 import type { SuggestionRepository } from './suggestion-history.ts'
 import { type SuggestionModel, untilAborted } from './suggestion-model.ts'
-import { readRequestTimeout, resolveSuggestionModel } from './suggestion-settings.ts'
+import { readTimeoutMs, resolveModel } from './suggestion-settings.ts'
 
 const PARTIAL_INTERVAL_MS = 120
 
@@ -87,7 +87,7 @@ export class SuggestionGenerator {
       log.debug(`제안 건너뜀: 이미 생성 중 (${steadyNow() - budget.lastRequestAt}ms 경과)`)
       return
     }
-    const model = resolveSuggestionModel()
+    const model = resolveModel()
     if (!model) {
       if (this.publishLocalMemory(prefix, context)) return
       board.lastSkipReason = 'model-unavailable'
@@ -172,7 +172,7 @@ export class SuggestionGenerator {
     const { board, warmth } = this.#parts
     const { run, model } = task
     const limit = new AbortController()
-    const limitMs = readRequestTimeout()
+    const limitMs = readTimeoutMs()
     const timer = setTimeout(() => limit.abort(new Error(`timeout ${limitMs}ms`)), limitMs).unref()
     const signal = AbortSignal.any([run.abort.signal, limit.signal])
     let memory: SuggestionMemoryHints | null = null

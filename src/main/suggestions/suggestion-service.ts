@@ -33,7 +33,7 @@ import { SuggestionBudget } from './suggestion-budget.ts'
 import { SuggestionGenerator } from './suggestion-generator.ts'
 import { createSqliteSuggestionRepository } from './suggestion-history.ts'
 import { SuggestionModel } from './suggestion-model.ts'
-import { readPolicyConfig, readRequestTimeout, resolveSuggestionModel } from './suggestion-settings.ts'
+import { readPolicyConfig, readTimeoutMs, resolveModel } from './suggestion-settings.ts'
 
 interface SuggestionEvents {
   /** What is to be seen changed. */
@@ -123,7 +123,7 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
 
   /** The model for short checks, if it is in memory: they aren't worth loading one. */
   warmModel(): string | null {
-    const model = resolveSuggestionModel()
+    const model = resolveModel()
     return getLocalLLMService().isAvailable() && this.#keeper.warmth.isWarm(model, steadyNow()) ? model : null
   }
 
@@ -146,7 +146,7 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
     if (isShowingWarmUp && !matchesSessionPrefix(session.generatedFor, context.prefix)) this.#board.dismiss('stale')
     this.#keeper.keepWarm(context, now, this.#board.run !== null)
 
-    const model = resolveSuggestionModel()
+    const model = resolveModel()
     const step = decideSuggestionStep({
       policy: this.#policyInput(context, config, now),
       sessionVisible: this.#board.isVisible,
@@ -181,7 +181,7 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
     const prefix = normalizeRequestPrefix(context.prefix)
     if (!prefix) return { ok: false, reason: 'empty-prefix' }
     this.#isOnDemand = true
-    const isReady = this.#keeper.warmth.isWarm(resolveSuggestionModel(), steadyNow())
+    const isReady = this.#keeper.warmth.isWarm(resolveModel(), steadyNow())
     // Loading it may take longer than a suggestion may.
     if (!isReady && getLocalLLMService().isAvailable()) await this.#keeper.warmUp()
     this.#latest.at = steadyNow()
@@ -236,7 +236,7 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
   }
 
   handleModelChanged(): void {
-    const model = resolveSuggestionModel()
+    const model = resolveModel()
     if (!areSuggestionsEnabled() || !model || this.#keeper.warmth.isWarm(model, steadyNow())) return
     log.info(`제안 모델 변경 감지 (model=${model}) — 미리 워밍업한다`)
     void this.#keeper.warmUp()
@@ -259,7 +259,7 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
     const { triggerDelayMs, minPrefixChars, dailyBudget } = readPolicyConfig()
     return {
       enabled: areSuggestionsEnabled(),
-      modelId: resolveSuggestionModel(),
+      modelId: resolveModel(),
       modelAvailable: getLocalLLMService().isAvailable(),
       visible: board.isVisible,
       generating: board.run !== null || board.isPending,
@@ -279,7 +279,7 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
       lastLatencyMs: this.#generator.lastLatencyMs,
       triggerDelayMs,
       minPrefixChars,
-      requestTimeoutMs: readRequestTimeout(),
+      requestTimeoutMs: readTimeoutMs(),
       notice: board.notice,
       learnTypedText: mayLearn(),
       telemetryEnabled: configGet('inputTelemetryEnabled'),
@@ -359,7 +359,7 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
   #willGenerateSoon(context: TypedContext, config: SuggestionPolicyConfig, now: number): boolean {
     const { failedPrefix, lastRequestedPrefix } = this.#generator
     const prefix = normalizeRequestPrefix(context.prefix)
-    const isModelReady = this.#keeper.warmth.isWarm(resolveSuggestionModel(), now)
+    const isModelReady = this.#keeper.warmth.isWarm(resolveModel(), now)
     if (!isModelReady || this.#budget.isCoolingDown(now) || this.#board.isQuiet(now)) return false
     if (prefix === failedPrefix || prefix === lastRequestedPrefix) return false
     const { sinceLastRequestMs, requestsThisMinute, requestsToday } = this.#budget.snapshot(now)

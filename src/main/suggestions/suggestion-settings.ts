@@ -38,11 +38,11 @@ export function readPolicyConfig(): SuggestionPolicyConfig {
   })
 }
 
-export function resolveSuggestionModel(): string | null {
+export function resolveModel(): string | null {
   return configGet('suggestionModelId') || (configGet('llmModelId') ? getLocalModelId() : null)
 }
 
-export function readRequestTimeout(): number {
+export function readTimeoutMs(): number {
   const stored: unknown = configGet('suggestionRequestTimeoutMs')
   return typeof stored === 'number' && stored > 0 ? stored : SUGGESTION_DEFAULTS.requestTimeoutMs
 }

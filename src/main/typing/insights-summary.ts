@@ -76,7 +76,7 @@ function describeActivity(rows: readonly ActivityRow[], { totals }: InputInsight
     activeDays: days_.length,
     longestStreakDays: longestStreak(days_.map(({ date }) => date)),
     peakDay: mostKeystrokes(days_)[0] ?? null,
-    averages: summarizeActivity(totals, days, displayScale()),
+    averages: summarizeActivity(totals, days, getDisplayScaleFactor()),
     friction: calculateFrictionInsight(totals.chars, totals.backspaces),
     flowWindows: rankFlowWindows(hourly, days_.length),
   }
@@ -129,7 +129,7 @@ function countLearned(): Pick<InputInsightsSummary, 'phraseCount' | 'sampleCount
   return { phraseCount: countRows(personalPhrases), sampleCount: countRows(typingSamples) }
 }
 
-function displayScale(): number {
+function getDisplayScaleFactor(): number {
   try {
     return screen.getPrimaryDisplay().scaleFactor || 1
   } catch {
