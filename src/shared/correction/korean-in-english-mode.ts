@@ -65,6 +65,17 @@ export function detectLatinTypedHangul(word: string, words: WordKnowledge): Layo
   return { text: hangul, certainty: isKorean ? certainty : 'beside-slip', isWord: words.isWholeKorean(hangul) }
 }
 
+/** Many programs, and people, begin a sentence with a capital: then it was no Shift for a Korean letter. */
+export function readSentenceStart(word: string, words: WordKnowledge): LayoutReading | null {
+  const asTyped = detectLatinTypedHangul(word, words)
+  if (!/^[A-Z][a-z]/.test(word) || (asTyped && words.isWholeKorean(asTyped.text))) return asTyped
+  const plain = detectLatinTypedHangul(word.charAt(0).toLowerCase() + word.slice(1), words)
+  if (!plain || !words.isKorean(plain.text)) return asTyped
+  // "Thsu" is rather a name than 소녀.
+  const isMaybeName = words.isLatin(word) || (plain.text.length < 3 && !looksUnpronounceableLatin(word))
+  return isMaybeName ? { text: plain.text, certainty: 'among-slips' } : plain
+}
+
 /** "solverjs" and "payrollsdk" end like Korean words. */
 function isLibrary(word: string, { isLatin }: WordKnowledge): boolean {
   const [, name = ''] = /^([a-z]{5,})(?:js|sdk)$/.exec(word) ?? []

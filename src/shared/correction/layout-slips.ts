@@ -1,9 +1,8 @@
 import { type ScriptCounts, scriptCounts, type WordToken } from '../hangul/words.ts'
 import { detectHangulTypedLatin } from './english-in-korean-mode.ts'
 import { isCommonEnglishWord } from './english-lexicon.ts'
-import { detectLatinTypedHangul } from './korean-in-english-mode.ts'
+import { detectLatinTypedHangul, readSentenceStart } from './korean-in-english-mode.ts'
 import type { Certainty, LayoutReading } from './layout-reading.ts'
-import { readSentenceStart } from './sentence-capital.ts'
 import type { WordKnowledge } from './word-knowledge.ts'
 import { wordList } from './word-list.ts'
 
