@@ -6,7 +6,6 @@ import { emptyWriteAheadLog, getDatabase } from '../data/database.ts'
 import { inputActivity, personalPhrases, suggestions, typingSamples } from '../data/tables.ts'
 import { getOllamaServerUrl } from '../language/local-model-server.ts'
 import { getLogger } from '../system/logger.ts'
-import { deleteFromOtherDatabaseOfSameUser } from './closed-databases.ts'
 import { getPersonalGraphService } from './personal-graph-service.ts'
 import { getPersonalNgramIndex } from './personal-ngram-index.ts'
 import { RETENTION_DAYS } from './retention.ts'
@@ -69,7 +68,7 @@ export function deletePhrase(id: string): boolean {
   }
 }
 
-/** All of it or, when the open database fails, nothing. */
+/** All of it or, when that fails, nothing. */
 export function deleteInputData(): void {
   try {
     getDatabase().transaction((database) => {
@@ -77,7 +76,6 @@ export function deleteInputData(): void {
       getPersonalGraphService().clearAll()
     })
     emptyWriteAheadLog()
-    deleteFromOtherDatabaseOfSameUser()
   } catch (thrown) {
     log.warn(`입력 데이터 삭제 실패: ${causeOf(thrown)}`)
     throw thrown

@@ -1,10 +1,6 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
-import { dirname } from 'node:path'
 import { expect, test } from 'vitest'
-import { getDatabase, getUserDbPath, openForUser, openLocal } from '../data/database.ts'
-import { importLocalModeData } from '../data/local-mode-import.ts'
+import { getDatabase } from '../data/database.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
-import { deleteInputData } from './input-data-deletion.ts'
 import { pruneInputData } from './retention.ts'
 
 dataFolderPerTest()
@@ -36,35 +32,4 @@ test('old texts and what wouldn’t be learned today go, with the edges that nam
   expect(read('SELECT phrase FROM personal_phrases')).toEqual(['an old friend', 'one more friend'])
   expect(read('SELECT id FROM phrase_edges')).toEqual(['1'])
   expect(read('SELECT text FROM typing_samples')).toEqual(['written this month'])
-})
-
-test('what was typed before a sign-in has its end as well', async () => {
-  const texts = () => getDatabase().$client.prepare('SELECT text FROM typing_samples').pluck().all()
-  const type = (text: string, time: number) =>
-    getDatabase()
-      .$client.prepare('INSERT INTO typing_samples (id, text, created_at) VALUES (?, ?, ?)')
-      .run(text, text, time)
-  const seen = (userId?: string) => {
-    if (userId) openForUser(userId)
-    else openLocal()
-    return texts()
-  }
-  type('last month', Date.now() - 31 * 86_400_000)
-  type('today', Date.now())
-  openForUser('first')
-  await importLocalModeData()
-  const damaged = getUserDbPath('Damaged')
-  mkdirSync(dirname(damaged))
-  writeFileSync(damaged, 'no database '.repeat(100))
-  await pruneInputData()
-  expect(seen()).toEqual(['today'])
-
-  openForUser('second')
-  type('of somebody else', Date.now())
-  deleteInputData()
-  type('of somebody else', Date.now())
-  expect(seen()).toEqual(['today'])
-  openForUser('first')
-  deleteInputData()
-  expect([seen(), seen('second')]).toEqual([[], ['of somebody else']])
 })

@@ -6,13 +6,18 @@ import { type AccountDatabase, getDatabase, isDatabaseOpen } from '../data/datab
 import { getSyncState, setSyncState } from '../data/sync-state.ts'
 import { getLogger } from '../system/logger.ts'
 import { takeShortTurns } from '../system/short-turns.ts'
-import { AGING_TABLES, deleteOldInClosedDatabases } from './closed-databases.ts'
 import { getPersonalGraphService } from './personal-graph-service.ts'
 import { getPersonalNgramIndex } from './personal-ngram-index.ts'
 
 export const RETENTION_DAYS = 30
 
 const DAY_MS = 86_400_000
+/** Each with the column of its age. */
+const AGING_TABLES = [
+  ['input_activity', 'updated_at'],
+  ['typing_samples', 'created_at'],
+  ['suggestions', 'created_at'],
+] as const
 /** The version of the program whose rules for learning what is stored has passed. */
 const CHECKED_BY = 'learned-texts-checked-by'
 
@@ -36,7 +41,6 @@ export async function pruneInputData(): Promise<void> {
       database.$client.prepare(`DELETE FROM ${table} WHERE ${age} < ?`).run(before)
     }
     getPersonalNgramIndex().invalidate()
-    deleteOldInClosedDatabases(before)
     log.info(`입력 데이터 보존 정리 완료 (${RETENTION_DAYS}일 초과)`)
   } catch (thrown) {
     log.warn(`보존 정리 실패: ${causeOf(thrown)}`)
