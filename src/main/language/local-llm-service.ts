@@ -238,12 +238,8 @@ export function embeddingCpuOptions(serverUrl: string): { num_thread?: number } 
   return isOnThisMachine(serverUrl) ? { num_thread: 1 } : {}
 }
 
-/**
- * Threads wait for one another, and one that gets no processor for a moment holds up all. On a busy machine with
- * eight processors two were as fast as ever, and four fifty times slower.
- */
 export function inferenceCpuThreads(processors: number): number {
-  return Math.max(1, Math.min(4, Math.round(processors / 4) || 1))
+  return Math.max(1, Math.min(4, processors - 2))
 }
 
 function inferenceOptions(
