@@ -36,15 +36,12 @@ export function RecordingView({ live }: { live: LiveRecording }) {
   return (
     <div className={classes.page}>
       <PageHeader
-        title={t(isSaving ? 'meetings.live.saving' : 'meetings.live.title')}
+        title={t('meetings.live.title')}
         count={
           <span className={classes.state} data-saving={isSaving || undefined}>
             <Led color={isSaving ? 'orange' : 'red'} pulse={!isSaving} size={12} />
-            {/* The title says it to whoever sees it. */}
-            <VisuallyHidden role="status">
-              {t(isSaving ? 'meetings.status.processing' : 'meetings.status.recording')}
-            </VisuallyHidden>
-            {!isSaving && <Clock since={state.clockStart} />}
+            <span role="status">{t(isSaving ? 'meetings.status.processing' : 'meetings.status.recording')}</span>
+            <Clock since={state.clockStart} />
           </span>
         }
         action={
