@@ -179,31 +179,6 @@ test('typed text outlives a failed save and a quit', async () => {
     await main.getByRole('list', { name: 'Meeting' }).getByRole('button', { name: title }).click()
   }
   await open()
-  await main.evaluate(async () => {
-    // No page makes it yet.
-    const { desktopApi } = globalThis as unknown as {
-      desktopApi: { meetingDocTemplate: { create(template: object): Promise<unknown> } }
-    }
-    await desktopApi.meetingDocTemplate.create({ name: 'Letter', description: '', systemPrompt: 'Write a letter' })
-  })
-  await goTo('Home')
-  await open()
-  await button('Edit Title').click()
-  await main.keyboard.type('Next budget')
-  await tab('Documents').click()
-  await button('New document').click()
-  await main.getByRole('button', { name: 'Letter' }).click()
-  await main.getByLabel('Custom Prompt').fill('For the board')
-  await main.keyboard.press('Control+k')
-  expect(await main.getByRole('dialog').count()).toBe(1)
-  await main.reload()
-  await open()
-  expect(await main.getByLabel('Title', { exact: true }).inputValue()).toBe('Next budget')
-  await button('Cancel').click()
-  await tab('Documents').click()
-  await button('New document').click()
-  expect(await main.getByLabel('Custom Prompt').inputValue()).toBe('For the board')
-  await main.getByRole('dialog').getByRole('button', { name: 'Cancel' }).click()
   database.exec('ALTER TABLE meeting_documents RENAME TO taken_away')
   await tab('Documents').click()
   await button('Edit').click()

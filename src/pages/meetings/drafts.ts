@@ -6,12 +6,9 @@ import type { MeetingDocument } from '../../shared/meetings/documents.ts'
  */
 export type DraftStorage = Pick<Storage, 'getItem' | 'setItem' | 'removeItem'>
 
-const TYPED_FIELDS = ['notepad', 'question', 'title', 'documentTitle', 'documentPrompt'] as const
-const FIELDS = [...TYPED_FIELDS, 'notepadMemo', 'notepadSent', 'documentTemplate'] as const
-
-export function fieldStorageKey(field: (typeof FIELDS)[number], meetingId: string): string {
-  return `vyra.meeting.${field}.${meetingId}`
-}
+export const notepadStorageKey = (meetingId: string) => `vyra.meeting.notepad.${meetingId}`
+/** For the id of the note that the notepad has become. */
+export const notepadMemoStorageKey = (meetingId: string) => `vyra.meeting.notepadMemo.${meetingId}`
 
 const documentsPrefix = (meetingId: string) => `vyra.meeting.document.${meetingId}.`
 
@@ -48,13 +45,13 @@ export function saveDraft(storage: DraftStorage | null, key: string, text: strin
 }
 
 export function hasMeetingDrafts(storage: DraftStorage | null, meetingId: string): boolean {
-  const keys = TYPED_FIELDS.map((field) => fieldStorageKey(field, meetingId))
-  return [...keys, ...documentKeys(storage, meetingId)].some((key) => loadDraft(storage, key) !== '')
+  const keys = [notepadStorageKey(meetingId), ...documentKeys(storage, meetingId)]
+  return keys.some((key) => loadDraft(storage, key) !== '')
 }
 
 export function clearMeetingDrafts(storage: DraftStorage | null, meetingId: string): void {
-  const keys = FIELDS.map((field) => fieldStorageKey(field, meetingId))
-  for (const key of [...keys, ...documentKeys(storage, meetingId)]) saveDraft(storage, key, '')
+  const keys = [notepadStorageKey(meetingId), notepadMemoStorageKey(meetingId), ...documentKeys(storage, meetingId)]
+  for (const key of keys) saveDraft(storage, key, '')
 }
 
 function documentKeys(storage: DraftStorage | null, meetingId: string): string[] {

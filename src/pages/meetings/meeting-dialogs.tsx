@@ -26,7 +26,7 @@ export function RenameMeetingDialog({ item, list, onClose }: RenameMeetingDialog
   const { t } = useI18n()
   const { id: sessionId, title } = item
   const rename = (wanted: string) => list.rename(sessionId, wanted)
-  const { text, write, isBusy, save, close } = useTitleDraft({ sessionId, title, rename, onClose })
+  const { text, write, isBusy, save } = useTitleDraft({ title, rename, onClose })
   const { onInput, closeOnClickOutside } = useKeptOpen()
   useFocusBefore()
 
@@ -36,7 +36,7 @@ export function RenameMeetingDialog({ item, list, onClose }: RenameMeetingDialog
   return (
     <Modal
       opened
-      onClose={close}
+      onClose={onClose}
       size="sm"
       withCloseButton={false}
       onInput={onInput}
@@ -52,7 +52,7 @@ export function RenameMeetingDialog({ item, list, onClose }: RenameMeetingDialog
         onKeyDown={onKeyDown}
       />
       <div className={classes.dialogButtons}>
-        <PhysicalButton disabled={isBusy} onClick={close}>
+        <PhysicalButton disabled={isBusy} onClick={onClose}>
           {t('common.cancel')}
         </PhysicalButton>
         <PhysicalButton tone="accent" disabled={isBusy || !text.trim()} onClick={save}>

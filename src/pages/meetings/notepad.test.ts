@@ -54,13 +54,3 @@ test('what was written shows until it is a note, and then what another device ma
   expect(loadNotepad(storage, 'm')).toBe('')
   expect(findNotepadMemo(storage, 'm', [memo('pad', 'Ask Lee')])?.content).toBe('Ask Lee')
 })
-
-test('what an earlier version kept of a note doesn’t count as written since, but what was added to it does', async () => {
-  const { loadNotepad } = await import('./notepad.ts')
-  const loadAfterUpdate = (text: string) => {
-    stored.set('vyra.meeting.notepad.m', text).set('vyra.meeting.notepadSent.m', 'Ask')
-    return [loadNotepad(storage, 'm'), loadNotepad(storage, 'm')]
-  }
-  expect(loadAfterUpdate('Ask ')).toEqual(['', ''])
-  expect(loadAfterUpdate('Ask Kim')).toEqual(['Ask Kim', 'Ask Kim'])
-})

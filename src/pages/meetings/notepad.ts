@@ -1,21 +1,14 @@
 import type { MeetingMemo } from '../../shared/meetings/meetings.ts'
 import { answerOf, desktopApi } from '../desktop-api.ts'
-import { type DraftStorage, fieldStorageKey, loadDraft, saveDraft } from './drafts.ts'
+import { type DraftStorage, loadDraft, notepadMemoStorageKey, notepadStorageKey, saveDraft } from './drafts.ts'
 
 /** What was written and isn't a note of the meeting yet. */
 export function loadNotepad(storage: DraftStorage | null, meetingId: string): string {
-  const text = loadDraft(storage, fieldStorageKey('notepad', meetingId))
-  // Earlier versions kept what had become a note, and noted it here.
-  const sentKey = fieldStorageKey('notepadSent', meetingId)
-  const sent = loadDraft(storage, sentKey)
-  saveDraft(storage, sentKey, '')
-  if (!sent || text.trim() !== sent) return text
-  saveNotepad(storage, meetingId, '')
-  return ''
+  return loadDraft(storage, notepadStorageKey(meetingId))
 }
 
 export function saveNotepad(storage: DraftStorage | null, meetingId: string, text: string): boolean {
-  return saveDraft(storage, fieldStorageKey('notepad', meetingId), text)
+  return saveDraft(storage, notepadStorageKey(meetingId), text)
 }
 
 /** The note that the notepad has become, as it is by now. */
@@ -24,7 +17,7 @@ export function findNotepadMemo(
   meetingId: string,
   memos: readonly MeetingMemo[],
 ): MeetingMemo | undefined {
-  const memoId = loadDraft(storage, fieldStorageKey('notepadMemo', meetingId))
+  const memoId = loadDraft(storage, notepadMemoStorageKey(meetingId))
   return memos.find(({ id }) => id === memoId)
 }
 
@@ -53,7 +46,7 @@ export async function keepAsMemo(
     if (!added.success) return null
     memo = added.data
   }
-  saveDraft(storage, fieldStorageKey('notepadMemo', meetingId), memo?.id ?? '')
+  saveDraft(storage, notepadMemoStorageKey(meetingId), memo?.id ?? '')
   if (loadNotepad(storage, meetingId) === text) saveNotepad(storage, meetingId, '')
   const others = memos.filter((other) => other !== known)
   return memo ? [...others, memo] : others

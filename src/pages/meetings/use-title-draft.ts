@@ -1,35 +1,29 @@
+import { useState } from 'react'
 import { errorText } from '../../shared/errors/explain-error.ts'
 import type { Answer } from '../desktop-api.ts'
 import { useI18n } from '../texts/i18n.tsx'
 import { useNotify } from '../ui/notices.tsx'
 import { useExclusive } from '../ui/use-exclusive.ts'
-import { fieldStorageKey } from './drafts.ts'
-import { useDraft } from './use-draft.ts'
 
 interface TitleDraft {
-  sessionId: string
   title: string | null
   rename: (title: string) => Promise<Answer<unknown>>
   onClose: () => void
 }
 
 /** The new title of a meeting. It stays open until it is stored or dropped. */
-export function useTitleDraft({ sessionId, title, rename, onClose }: TitleDraft) {
+export function useTitleDraft({ title, rename, onClose }: TitleDraft) {
   const { t } = useI18n()
   const notify = useNotify()
-  const { text, write, forget } = useDraft(fieldStorageKey('title', sessionId), title ?? '')
+  const [text, write] = useState(title ?? '')
   const { isBusy, exclusively } = useExclusive()
-  const close = () => {
-    forget()
-    onClose()
-  }
   const save = () =>
     void exclusively(async () => {
       const wanted = text.trim()
       if (!wanted) return
       const answer = await rename(wanted)
-      if (answer.success) close()
+      if (answer.success) onClose()
       else notify({ message: t('meetings.renameFailed', { message: errorText(answer.error, t) }), severity: 'error' })
     })
-  return { text, write, isBusy, save, close }
+  return { text, write, isBusy, save }
 }

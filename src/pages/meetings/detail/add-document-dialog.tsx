@@ -1,16 +1,14 @@
 import { Modal, Progress, Textarea, TextInput } from '@mantine/core'
+import { useState } from 'react'
 import type { DocumentRequest, MeetingDocTemplate } from '../../../shared/meetings/documents.ts'
 import type { TextKey } from '../../../shared/texts/text-key.ts'
 import { useI18n } from '../../texts/i18n.tsx'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
 import { useKeptOpen } from '../../ui/use-kept-open.ts'
-import { fieldStorageKey } from '../drafts.ts'
 import dialog from '../meetings.module.css'
-import { useDraft } from '../use-draft.ts'
 import classes from './detail.module.css'
 
 interface AddDocumentDialogProps {
-  sessionId: string
   open: boolean
   onClose: () => void
   onGenerate: (request: Omit<DocumentRequest, 'sessionId'>) => void
@@ -19,27 +17,27 @@ interface AddDocumentDialogProps {
 }
 
 export function AddDocumentDialog(props: AddDocumentDialogProps) {
-  const { sessionId, open, onClose, onGenerate, templates, generating } = props
+  const { open, onClose, onGenerate, templates, generating } = props
   const { t } = useI18n()
   const keptOpen = useKeptOpen()
-  const selected = useDraft(fieldStorageKey('documentTemplate', sessionId))
-  const customTitle = useDraft(fieldStorageKey('documentTitle', sessionId))
-  const customPrompt = useDraft(fieldStorageKey('documentPrompt', sessionId))
-  const isCustom = templates.find(({ id }) => id === selected.text)?.templateType === 'custom'
+  const [selectedId, select] = useState('')
+  const [customTitle, setCustomTitle] = useState('')
+  const [customPrompt, setCustomPrompt] = useState('')
+  const isCustom = templates.find(({ id }) => id === selectedId)?.templateType === 'custom'
 
   const close = () => {
     if (generating) return
-    selected.write('')
-    customTitle.write('')
-    customPrompt.write('')
+    select('')
+    setCustomTitle('')
+    setCustomPrompt('')
     onClose()
   }
   const generate = () => {
-    if (!selected.text || generating) return
-    const prompt = isCustom && customPrompt.text.trim()
-    const title = isCustom && customTitle.text.trim()
+    if (!selectedId || generating) return
+    const prompt = isCustom && customPrompt.trim()
+    const title = isCustom && customTitle.trim()
     onGenerate({
-      templateId: selected.text,
+      templateId: selectedId,
       ...(prompt && { customPrompt: prompt }),
       ...(title && { customTitle: title }),
     })
@@ -58,9 +56,9 @@ export function AddDocumentDialog(props: AddDocumentDialogProps) {
             key={id}
             type="button"
             className={classes.template}
-            aria-pressed={id === selected.text}
+            aria-pressed={id === selectedId}
             disabled={generating}
-            onClick={() => selected.write(id)}
+            onClick={() => select(id)}
           >
             <strong>{isBuiltin ? t(`meetings.template.${id}` as TextKey) : name}</strong>
             <span>{isBuiltin ? t(`meetings.template.${id}.desc` as TextKey) : description}</span>
@@ -72,18 +70,18 @@ export function AddDocumentDialog(props: AddDocumentDialogProps) {
           <TextInput
             mt={16}
             label={t('meeting.templateName')}
-            value={customTitle.text}
+            value={customTitle}
             disabled={generating}
-            onChange={(event) => customTitle.write(event.currentTarget.value)}
+            onChange={(event) => setCustomTitle(event.currentTarget.value)}
           />
           <Textarea
             mt={12}
             rows={3}
             label={t('meeting.customPrompt')}
             placeholder={t('meeting.templatePrompt')}
-            value={customPrompt.text}
+            value={customPrompt}
             disabled={generating}
-            onChange={(event) => customPrompt.write(event.currentTarget.value)}
+            onChange={(event) => setCustomPrompt(event.currentTarget.value)}
           />
         </>
       )}
@@ -91,7 +89,7 @@ export function AddDocumentDialog(props: AddDocumentDialogProps) {
         <PhysicalButton disabled={generating} onClick={close}>
           {t('common.cancel')}
         </PhysicalButton>
-        <PhysicalButton tone="accent" disabled={!selected.text || generating} onClick={generate}>
+        <PhysicalButton tone="accent" disabled={!selectedId || generating} onClick={generate}>
           {t(generating ? 'meeting.generating' : 'meeting.generate')}
         </PhysicalButton>
       </div>

@@ -10,8 +10,6 @@ import { PhosphorText } from '../../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
 import { TypingDots } from '../../ui/typing-dots.tsx'
 import { isImeComposingEvent } from '../../ui/typing-target.ts'
-import { fieldStorageKey } from '../drafts.ts'
-import { useDraft } from '../use-draft.ts'
 import classes from './chat.module.css'
 import { MeetingChatModel, stripThinkTags } from './chat-model.ts'
 import type { CitationHandler } from './citations.tsx'
@@ -29,7 +27,7 @@ export function MeetingChatPanel({ sessionId, hidden, onClose, onJumpToTimestamp
   const [chat] = useState(() => new MeetingChatModel(sessionId))
   useEffect(() => chat.connect(), [chat])
   const { messages, waiting, streamed, error } = useSnapshot(chat)
-  const { text: input, write } = useDraft(fieldStorageKey('question', sessionId))
+  const [input, setInput] = useState('')
   const answer = useMemo(() => stripThinkTags(streamed), [streamed])
 
   const list = useRef<HTMLDivElement>(null)
@@ -43,7 +41,7 @@ export function MeetingChatPanel({ sessionId, hidden, onClose, onJumpToTimestamp
   }, [hidden, waiting])
 
   const send = () => {
-    if (chat.ask(input)) write('')
+    if (chat.ask(input)) setInput('')
   }
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.key === 'Enter' && !event.shiftKey && !isImeComposingEvent(event)) send()
@@ -103,7 +101,7 @@ export function MeetingChatPanel({ sessionId, hidden, onClose, onJumpToTimestamp
           placeholder={t('meeting.chatPlaceholder')}
           value={input}
           disabled={waiting}
-          onChange={(event) => write(event.currentTarget.value)}
+          onChange={(event) => setInput(event.currentTarget.value)}
           onKeyDown={onKeyDown}
         />
         <PhysicalButton

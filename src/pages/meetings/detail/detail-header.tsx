@@ -9,7 +9,6 @@ import { IconButton } from '../../ui/icon-button.tsx'
 import { PhosphorText } from '../../ui/phosphor-text.tsx'
 import { PhysicalButton } from '../../ui/physical-button.tsx'
 import { isImeComposingEvent } from '../../ui/typing-target.ts'
-import { defaultDraftStorage, fieldStorageKey, loadDraft } from '../drafts.ts'
 import { MeetingFacts, MeetingStatusBadge } from '../meeting-facts.tsx'
 import { useTitleDraft } from '../use-title-draft.ts'
 import classes from './detail.module.css'
@@ -22,9 +21,7 @@ interface DetailHeaderProps {
 
 export function DetailHeader({ detail, onBack, onRenamed }: DetailHeaderProps) {
   const { t } = useI18n()
-  const [isEditing, setIsEditing] = useState(
-    () => loadDraft(defaultDraftStorage(), fieldStorageKey('title', detail.id)) !== '',
-  )
+  const [isEditing, setIsEditing] = useState(false)
   const failure = detail.status === 'error' && storedFailureText(detail.errorMessage, t)
   return (
     <header>
@@ -77,11 +74,11 @@ function TitleEditor({ sessionId, title: before, onRenamed, onClose }: TitleEdit
     if (answer.success) onRenamed(title)
     return answer
   }
-  const { text, write, save, close } = useTitleDraft({ sessionId, title: before, rename, onClose })
+  const { text, write, save } = useTitleDraft({ title: before, rename, onClose })
   const onKeyDown = (event: KeyboardEvent) => {
     if (isImeComposingEvent(event)) return
     if (event.key === 'Enter') save()
-    if (event.key === 'Escape') close()
+    if (event.key === 'Escape') onClose()
   }
   return (
     <div className={classes.titleRow}>
@@ -98,7 +95,7 @@ function TitleEditor({ sessionId, title: before, onRenamed, onClose }: TitleEdit
           <IconCheck size={17} />
         </IconButton>
       )}
-      <IconButton label={t('common.cancel')} onClick={close}>
+      <IconButton label={t('common.cancel')} onClick={onClose}>
         <IconX size={17} />
       </IconButton>
     </div>

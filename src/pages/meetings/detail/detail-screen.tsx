@@ -216,7 +216,6 @@ export function MeetingDetailTabs({ detail, foundMs, onBack, onDeleted }: Meetin
         />
       )}
       <AddDocumentDialog
-        sessionId={sessionId}
         open={dialogFrom !== null}
         onClose={() => setDialogFrom(null)}
         onGenerate={generateFromDialog}
