@@ -1,4 +1,4 @@
-import type { MeetingSessionListItem, MeetingSessionListPage } from '../../shared/meetings/meetings.ts'
+import type { MeetingSessionListItem } from '../../shared/meetings/meetings.ts'
 import { sameLetters } from '../../shared/texts/same-letters.ts'
 import { type Answer, answerOf, desktopApi } from '../desktop-api.ts'
 import { Observable } from '../observable.ts'
@@ -40,26 +40,15 @@ export class MeetingListStore extends Observable<MeetingListState> {
     if (this.getState().loadingMore) return true
     const generation = this.#generation
     this.publish({ loadingMore: true })
-    const answer = await this.#findOlder()
+    // Counted from what is loaded, since a deletion moves the next meeting back into a page already read.
+    const page = Math.floor(this.getState().sessions.length / PAGE_SIZE) + 1
+    const answer = await answerOf(desktopApi.meetingMode.getSessions({ page, pageSize: PAGE_SIZE }))
     this.publish({ loadingMore: false })
     if (generation !== this.#generation) return true
     if (!answer.success) return false
     const { sessions, total } = answer.data
     this.publish({ sessions: appendMeetingPage(this.getState().sessions, sessions), total })
     return true
-  }
-
-  /**
-   * Counted from what is loaded, since a deletion moves the next meeting back into a page already read.
-   * A meeting made meanwhile moves it forward: a page without news is not the last one.
-   */
-  async #findOlder(): Promise<Answer<MeetingSessionListPage>> {
-    const { sessions } = this.getState()
-    for (let page = Math.floor(sessions.length / PAGE_SIZE) + 1; ; page += 1) {
-      const answer = await answerOf(desktopApi.meetingMode.getSessions({ page, pageSize: PAGE_SIZE }))
-      if (!answer.success || page >= answer.data.totalPages) return answer
-      if (appendMeetingPage(sessions, answer.data.sessions).length > sessions.length) return answer
-    }
   }
 
   async rename(id: string, title: string): Promise<Answer<unknown>> {
