@@ -33,12 +33,10 @@ interface MeetingListViewProps {
   onImportMeeting: () => void
   onCancelImport: () => void
   onOpen: (sessionId: string) => void
-  /** The meeting that was just left, where the keyboard goes on. */
-  cameFrom: string | null
 }
 
 export function MeetingListView(props: MeetingListViewProps) {
-  const { query, onQueryChange, live, onOpen, cameFrom } = props
+  const { query, onQueryChange, live, onOpen } = props
   const { t } = useI18n()
   const { navigate } = useAppNavigation()
   const notify = useNotify()
@@ -48,7 +46,6 @@ export function MeetingListView(props: MeetingListViewProps) {
   const [renaming, setRenaming] = useState<MeetingSessionListItem | null>(null)
   const [deleting, setDeleting] = useState<MeetingSessionListItem | null>(null)
   useReloads(list, progress !== null)
-  const rows = useReturnTo(cameFrom, loadState === 'ready')
 
   const isEmpty = loadState === 'ready' && total === 0 && sessions.length === 0
   const visible = filterMeetingsByTitle(sessions, query, t('meeting.untitled'))
@@ -118,7 +115,7 @@ export function MeetingListView(props: MeetingListViewProps) {
               />
             </div>
           )}
-          <ul ref={rows} aria-label={t('nav.meeting')} className={classes.rows}>
+          <ul aria-label={t('nav.meeting')} className={classes.rows}>
             {visible.map((item) => (
               <MeetingRow
                 key={item.id}
@@ -175,19 +172,6 @@ function useReloads(list: MeetingListStore, isSaving: boolean): void {
     if (wasSaving.current && !isSaving) void list.loadFirst()
     wasSaving.current = isSaving
   }, [list, isSaving])
-}
-
-/** Only once, and only while the keyboard is nowhere else. */
-function useReturnTo(id: string | null, isShown: boolean) {
-  const rows = useRef<HTMLUListElement>(null)
-  const pending = useRef(id)
-  useEffect(() => {
-    if (!isShown || !pending.current) return
-    const row = rows.current?.querySelector<HTMLElement>(`[data-meeting-id="${CSS.escape(pending.current)}"]`)
-    pending.current = null
-    if (document.activeElement === document.body || document.activeElement?.tagName === 'H1') row?.focus()
-  }, [isShown])
-  return rows
 }
 
 function ListActions({ isStarting, isImporting, onImportMeeting, onStartMeeting }: MeetingListViewProps) {

@@ -24,7 +24,7 @@ export function MeetingRow({ item, savedPercent, onOpen, onRename, onDelete }: M
   const isLive = status === 'recording' || status === 'processing'
   return (
     <li className={classes.row}>
-      <button type="button" data-meeting-id={id} className={classes.rowMain} onClick={() => onOpen(id)}>
+      <button type="button" className={classes.rowMain} onClick={() => onOpen(id)}>
         <span id={titleId} className={classes.rowTitle}>
           {title || t('meeting.untitled')}
         </span>

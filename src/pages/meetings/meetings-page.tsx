@@ -49,8 +49,6 @@ export function MeetingModePage() {
 
   const page = useRef<HTMLDivElement>(null)
   const openId = detail?.id
-  const lastOpen = useRef<string | null>(null)
-  if (openId) lastOpen.current = openId
   // biome-ignore lint/correctness/useExhaustiveDependencies: each view starts at its top
   useLayoutEffect(() => {
     page.current?.closest(PAGE_VIEWPORT)?.scrollTo({ top: 0 })
@@ -76,7 +74,6 @@ export function MeetingModePage() {
             setFound(undefined)
             void model.open(id)
           }}
-          cameFrom={lastOpen.current}
           {...state}
         />
       )}
