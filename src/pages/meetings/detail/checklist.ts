@@ -30,19 +30,16 @@ export function withoutChecklistLines(text: string): string {
     .join('\n')
 }
 
-/** What is read beside the to-dos: without their lines, and without a heading that stood over nothing else. */
+/** What is read beside the to-dos, without headings that stand over nothing now. */
 export function bodyBesideActionItems(text: string): string {
-  const lines = text.split('\n')
-  const hasContent = (index: number) => {
-    const level = headingLevel(lines[index])
-    if (level === 0) return true
-    const below = lines.slice(index + 1)
-    const end = below.findIndex((line) => headingLevel(line) > 0 && headingLevel(line) <= level)
-    const section = end < 0 ? below : below.slice(0, end)
-    const isTodo = (line: string) => CHECKLIST_LINE.test(line)
-    return !section.some(isTodo) || section.some((line) => line.trim() && !headingLevel(line) && !isTodo(line))
+  const kept: string[] = []
+  for (const line of withoutChecklistLines(text).split('\n').reverse()) {
+    const level = headingLevel(line)
+    const next = kept.findLast((below) => below.trim())
+    const isOverNothing = next === undefined || (headingLevel(next) > 0 && headingLevel(next) <= level)
+    if (level === 0 || !isOverNothing) kept.push(line)
   }
-  return withoutChecklistLines(lines.filter((_, index) => hasContent(index)).join('\n'))
+  return kept.reverse().join('\n')
 }
 
 function headingLevel(line = ''): number {

@@ -44,9 +44,9 @@ test('checklist lines are to-dos, other lists are not', () => {
   expect(withoutChecklistLines(text)).toBe('# T\n+ [ ] no\n- [ ]\n1. [x] no')
 })
 
-test('a heading goes with the to-dos only when it stood over nothing else', () => {
+test('headings go with the to-dos where they stood over nothing else', () => {
   const text = '# T\n## To-dos\n### Ann\n- [ ] one\n\n## Empty\n## Plan\nSoon.\n- [x] two\n## Next\n- [ ] three'
-  expect(bodyBesideActionItems(text)).toBe('# T\n\n## Empty\n## Plan\nSoon.')
+  expect(bodyBesideActionItems(text)).toBe('# T\n\n## Plan\nSoon.')
 })
 
 test('minutes of another device are read whatever is missing in them', () => {
