@@ -38,7 +38,7 @@ export function buildExtractChunkArgs(wav: string, startSec: number): string[] {
 }
 
 /** Of a converted file: what programs print about one may be a text that somebody wrote into it. */
-export function wavDurationSec(fileBytes: number): number {
+export function estimateWavDurationSec(fileBytes: number): number {
   return Math.max(0, (fileBytes - WAV_HEADER_BYTES) / PCM16_MONO_16K_BYTES_PER_SECOND)
 }
 

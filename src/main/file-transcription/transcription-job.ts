@@ -9,11 +9,11 @@ import { getLogger } from '../system/logger.ts'
 import {
   buildConvertToWavArgs,
   buildExtractChunkArgs,
+  estimateWavDurationSec,
   explainFailedConversion,
   type FfmpegRun,
   longestDurationSec,
   runFfmpeg,
-  wavDurationSec,
 } from './ffmpeg-media.ts'
 import { AFCONVERT, buildMacConversion, readSound, straightenWav } from './mac-media.ts'
 
@@ -80,7 +80,7 @@ export async function convert(job: FileTranscriptionJob, ffmpeg: string, source:
 
 export async function readDuration(wav: string): Promise<number> {
   try {
-    return wavDurationSec((await stat(wav)).size)
+    return estimateWavDurationSec((await stat(wav)).size)
   } catch {
     throw new VyraError(ErrorCode.FileTranscriptionFFmpegFailed, 'Cannot determine audio duration')
   }

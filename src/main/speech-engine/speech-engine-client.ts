@@ -8,9 +8,9 @@ import { engineFetch } from './engine-key.ts'
 import { spokenLanguages } from './spoken-languages.ts'
 
 /** For a load or an unload, and the least that a final transcription gets. */
-const ENGINE_REQUEST_TIMEOUT_MS = 120_000
-const TRANSCRIBE_MS_PER_AUDIO_SECOND = 3_000
-const PARTIAL_TIMEOUT_MS = 15_000
+const SIDECAR_REQUEST_TIMEOUT_MS = 120_000
+const SIDECAR_TRANSCRIBE_MS_PER_AUDIO_SECOND = 3_000
+const SIDECAR_PARTIAL_TIMEOUT_MS = 15_000
 
 /** The engine holds one model in each. */
 export type ModelSlot = 'primary' | 'aux'
@@ -35,7 +35,7 @@ export interface EngineOptions extends STTTranscribeOptions {
 
 /** Answers the id that the engine says it has loaded. */
 export async function requestLoad(baseUrl: string, modelId: string, slot: ModelSlot): Promise<string | undefined> {
-  const signal = AbortSignal.timeout(ENGINE_REQUEST_TIMEOUT_MS)
+  const signal = AbortSignal.timeout(SIDECAR_REQUEST_TIMEOUT_MS)
   const reply = await postToEngine(baseUrl, '/load', { model_id: modelId, slot }, signal)
   if (!reply.ok) {
     const body = await reply.text()
@@ -49,7 +49,7 @@ export async function requestLoad(baseUrl: string, modelId: string, slot: ModelS
 
 /** Answers null, or the status with which the engine refused. */
 export async function requestUnload(baseUrl: string, slot: ModelSlot): Promise<number | null> {
-  const reply = await postToEngine(baseUrl, '/unload', { slot }, AbortSignal.timeout(ENGINE_REQUEST_TIMEOUT_MS))
+  const reply = await postToEngine(baseUrl, '/unload', { slot }, AbortSignal.timeout(SIDECAR_REQUEST_TIMEOUT_MS))
   await reply.body?.cancel()
   return reply.ok ? null : reply.status
 }
@@ -66,8 +66,8 @@ export function requestTranscription(baseUrl: string, pcm: Uint8Array, options: 
   if (initialPrompt) fields.push(['initial_prompt', initialPrompt.replaceAll(', ', ' ')])
   if (options.listensLonger) fields.push(['listen_longer', 'true'])
   if (modelId) fields.push(['model_id', modelId])
-  const limits = { floorMs: ENGINE_REQUEST_TIMEOUT_MS, perAudioSecondMs: TRANSCRIBE_MS_PER_AUDIO_SECOND }
-  const timeout = AbortSignal.timeout(partial ? PARTIAL_TIMEOUT_MS : transcriptionTimeoutMs(pcm.length, limits))
+  const limits = { floorMs: SIDECAR_REQUEST_TIMEOUT_MS, perAudioSecondMs: SIDECAR_TRANSCRIBE_MS_PER_AUDIO_SECOND }
+  const timeout = AbortSignal.timeout(partial ? SIDECAR_PARTIAL_TIMEOUT_MS : transcriptionTimeoutMs(pcm.length, limits))
   return engineFetch(`${baseUrl}/transcribe`, {
     method: 'POST',
     signal: options.signal ? AbortSignal.any([timeout, options.signal]) : timeout,

@@ -10,7 +10,7 @@ import { loadNotepad, saveNotepad } from './notepad.ts'
 interface LiveState {
   stateInfo: MeetingStateInfo | null
   /** Of the recording that this page started or found; a state event may name it later. */
-  startedSessionId: string | null
+  liveSessionId: string | null
   /** From which the lines count; 0 while it isn't known. */
   recordingStart: number
   /** The same moment on the page's own clock, which nobody sets. */
@@ -48,7 +48,7 @@ export class LiveRecording extends Observable<LiveState> {
     super({
       ...NOTHING_HEARD,
       stateInfo: null,
-      startedSessionId: null,
+      liveSessionId: null,
       recordingStart: 0,
       clockStart: 0,
       isStopping: false,
@@ -57,8 +57,8 @@ export class LiveRecording extends Observable<LiveState> {
   }
 
   get sessionId(): string | null {
-    const { stateInfo, startedSessionId } = this.getState()
-    return stateInfo?.sessionId ?? startedSessionId
+    const { stateInfo, liveSessionId } = this.getState()
+    return stateInfo?.sessionId ?? liveSessionId
   }
 
   get isActive(): boolean {
@@ -85,7 +85,7 @@ export class LiveRecording extends Observable<LiveState> {
   /** The lines and the notes count from the same moment, which lies behind when the speech model took its time. */
   begin(sessionId: string, recordingStart: number): void {
     const clockStart = performance.now() - (Date.now() - recordingStart)
-    this.publish({ ...NOTHING_HEARD, startedSessionId: sessionId, recordingStart, clockStart })
+    this.publish({ ...NOTHING_HEARD, liveSessionId: sessionId, recordingStart, clockStart })
   }
 
   endProgress(): void {
@@ -97,7 +97,7 @@ export class LiveRecording extends Observable<LiveState> {
     const elapsed = Number.isFinite(stateInfo.elapsedMs) ? Math.max(0, stateInfo.elapsedMs) : 0
     this.publish({
       stateInfo,
-      startedSessionId: stateInfo.sessionId,
+      liveSessionId: stateInfo.sessionId,
       recordingStart: Date.now() - elapsed,
       clockStart: performance.now() - elapsed,
     })
@@ -119,17 +119,17 @@ export class LiveRecording extends Observable<LiveState> {
     })
   }
 
-  async stop(): Promise<void> {
+  async handleStopRecording(): Promise<void> {
     if (this.getState().isStopping) return
     this.publish({ isStopping: true })
     // The field goes away with the recording: what stands in it is a note too.
-    await this.addMemo()
+    await this.handleAddMemo()
     const answer = await answerOf(desktopApi.meetingMode.stopRecording())
     if (!answer.success) this.#report({ key: 'meetings.live.stopFailed', error: answer.error })
     this.publish({ isStopping: false })
   }
 
-  async editLine(id: string, text: string): Promise<void> {
+  async handleLiveEditSegment(id: string, text: string): Promise<void> {
     const previous = this.getState().segments.find((line) => line.id === id)?.text
     const { sessionId } = this
     if (previous === undefined || previous === text || !sessionId) return
@@ -139,7 +139,7 @@ export class LiveRecording extends Observable<LiveState> {
     if (answer.success) return
     this.#correctedIds.delete(id)
     this.publish({ segments: rollbackSegmentText(this.getState().segments, id, text, previous) })
-    const retry = () => void this.editLine(id, text)
+    const retry = () => void this.handleLiveEditSegment(id, text)
     this.#report({ key: 'meetings.live.editFailed', error: answer.error, retry })
   }
 
@@ -149,11 +149,11 @@ export class LiveRecording extends Observable<LiveState> {
     if (this.sessionId) saveNotepad(defaultDraftStorage(), this.sessionId, memoInput)
   }
 
-  putTag(label: string): void {
+  handleTagClick(label: string): void {
     this.setMemoInput(`${label} ${this.getState().memoInput}`)
   }
 
-  async addMemo(): Promise<void> {
+  async handleAddMemo(): Promise<void> {
     const content = this.getState().memoInput.trim()
     const { sessionId } = this
     if (!content || !sessionId || this.#isAddingMemo) return

@@ -26,12 +26,12 @@ export function RenameMeetingDialog({ item, list, onClose }: RenameMeetingDialog
   const { t } = useI18n()
   const { id: sessionId, title } = item
   const rename = (wanted: string) => list.rename(sessionId, wanted)
-  const { text, write, isBusy, save } = useTitleDraft({ title, rename, onClose })
+  const { text, write, isBusy, submitRename } = useTitleDraft({ title, rename, onClose })
   const { onInput, closeOnClickOutside } = useKeptOpen()
   useFocusBefore()
 
   const onKeyDown = (event: KeyboardEvent) => {
-    if (event.key === 'Enter' && !isImeComposingEvent(event)) save()
+    if (event.key === 'Enter' && !isImeComposingEvent(event)) submitRename()
   }
   return (
     <Modal
@@ -55,7 +55,7 @@ export function RenameMeetingDialog({ item, list, onClose }: RenameMeetingDialog
         <PhysicalButton disabled={isBusy} onClick={onClose}>
           {t('common.cancel')}
         </PhysicalButton>
-        <PhysicalButton tone="accent" disabled={isBusy || !text.trim()} onClick={save}>
+        <PhysicalButton tone="accent" disabled={isBusy || !text.trim()} onClick={submitRename}>
           {t('common.save')}
         </PhysicalButton>
       </div>
@@ -75,7 +75,7 @@ export function DeleteMeetingDialog({ id, title, remove, onClose, onDeleted }: D
   const { t } = useI18n()
   const notify = useNotify()
   const { isBusy, exclusively } = useExclusive()
-  const confirm = () =>
+  const confirmDelete = () =>
     exclusively(async () => {
       const answer = await remove(id)
       if (answer.success) {
@@ -93,7 +93,7 @@ export function DeleteMeetingDialog({ id, title, remove, onClose, onDeleted }: D
       confirmLabel={t('common.delete')}
       destructive
       busy={isBusy}
-      onConfirm={() => void confirm()}
+      onConfirm={() => void confirmDelete()}
       onClose={onClose}
     />
   )

@@ -17,13 +17,13 @@ test('an import that ends shows its meeting only to who still waits for it', asy
     await importing
   }
 
-  await finish(model.importRecording())
+  await finish(model.handleImportRecording())
   expect(model.getState()).toMatchObject({ view: 'detail', detail: { id: 'imported' }, isImporting: false })
 
   model.leaveDetail()
   imported = Promise.withResolvers()
-  const importing = model.importRecording()
-  await model.open('read')
+  const importing = model.handleImportRecording()
+  await model.handleViewDetail('read')
   await finish(importing)
   expect(model.getState()).toMatchObject({ view: 'detail', detail: { id: 'read' }, isImporting: false })
   expect(report).toHaveBeenCalledExactlyOnceWith(expect.objectContaining({ meetingId: 'imported' }))
@@ -41,7 +41,7 @@ test('a meeting that another device deleted gives way to the list, unless it hol
   const { MeetingsModel } = await import('./meetings-model.ts')
   const model = new MeetingsModel(vi.fn())
   model.connect()
-  await model.open('m')
+  await model.handleViewDetail('m')
   getSession.mockResolvedValue({ success: false })
   const viewAfterDeletion = async () => {
     tell({ type: 'cloud-sync', entities: ['meetings'] })

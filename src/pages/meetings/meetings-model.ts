@@ -69,7 +69,7 @@ export class MeetingsModel extends Observable<MeetingsState> {
     }
   }
 
-  async start({ force = false } = {}): Promise<void> {
+  async handleStartRecording({ force = false } = {}): Promise<void> {
     this.publish({ isStarting: true, failure: null })
     const answer = await answerOf(desktopApi.meetingMode.startRecording({ force }))
     if (answer.success) {
@@ -85,17 +85,17 @@ export class MeetingsModel extends Observable<MeetingsState> {
   /** For those who ask from another page: a running recording is shown, not disturbed. */
   async startUnlessActive(): Promise<void> {
     const answer = await answerOf(desktopApi.meetingMode.getState())
-    if (!answer.success || !isActiveMeetingState(answer.data)) await this.start()
+    if (!answer.success || !isActiveMeetingState(answer.data)) await this.handleStartRecording()
   }
 
   /** The main process asks for the file; once it has one, its state tells of the import. */
-  async importRecording(): Promise<void> {
+  async handleImportRecording(): Promise<void> {
     const answer = await answerOf(desktopApi.meetingMode.importRecording({}))
     if (answer.success) this.#showImported(answer.data)
     else if (!isCancelledByUser(answer.error)) this.#report({ key: 'meetings.importFailed', error: answer.error })
   }
 
-  cancelImport(): void {
+  handleCancelImport(): void {
     void answerOf(desktopApi.fileTranscription.cancel())
   }
 
@@ -109,7 +109,7 @@ export class MeetingsModel extends Observable<MeetingsState> {
     this.#report({ key: 'meetings.imported', values: { title: title ?? '' }, severity: 'success', meetingId })
   }
 
-  async open(sessionId: string): Promise<void> {
+  async handleViewDetail(sessionId: string): Promise<void> {
     if (this.#isOpening) return
     this.#isOpening = true
     await this.#isInformed

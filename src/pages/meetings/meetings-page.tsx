@@ -42,7 +42,7 @@ export function MeetingModePage() {
   useRouteRequest('meetings', ({ meetingSessionId, meetingTimestampMs, startMeeting }) => {
     if (meetingSessionId) {
       setFound({ sessionId: meetingSessionId, timestampMs: meetingTimestampMs })
-      void model.open(meetingSessionId)
+      void model.handleViewDetail(meetingSessionId)
     } else if (startMeeting) void model.startUnlessActive()
     else model.leaveDetail()
   })
@@ -67,12 +67,12 @@ export function MeetingModePage() {
           onQueryChange={setQuery}
           live={model.live}
           equipment={equipment}
-          onStartMeeting={() => void model.start()}
-          onImportMeeting={() => void model.importRecording()}
-          onCancelImport={() => model.cancelImport()}
+          onStartMeeting={() => void model.handleStartRecording()}
+          onImportMeeting={() => void model.handleImportRecording()}
+          onCancelImport={() => model.handleCancelImport()}
           onOpen={(id) => {
             setFound(undefined)
-            void model.open(id)
+            void model.handleViewDetail(id)
           }}
           {...state}
         />
@@ -90,7 +90,7 @@ export function MeetingModePage() {
       <MeetingErrorDialog
         failure={failure}
         onClose={() => model.closeFailure()}
-        onForceRestart={() => void model.start({ force: true })}
+        onForceRestart={() => void model.handleStartRecording({ force: true })}
       />
     </div>
   )

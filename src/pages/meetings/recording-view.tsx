@@ -50,7 +50,7 @@ export function RecordingView({ live }: { live: LiveRecording }) {
               tone="danger"
               leftSection={<IconPlayerStopFilled size={16} />}
               disabled={state.isStopping}
-              onClick={() => void live.stop()}
+              onClick={() => void live.handleStopRecording()}
             >
               {t(state.isStopping ? 'meetings.live.stopping' : 'meeting.stopRecording')}
             </PhysicalButton>
@@ -114,7 +114,7 @@ interface LiveTranscriptProps {
 
 const LiveTranscript = memo(function LiveTranscript({ live, segments, start, readOnly }: LiveTranscriptProps) {
   const { t } = useI18n()
-  const edit = useCallback((id: string, text: string) => void live.editLine(id, text), [live])
+  const edit = useCallback((id: string, text: string) => void live.handleLiveEditSegment(id, text), [live])
   const viewport = useRef<HTMLDivElement>(null)
   const lines = useRef<Virtualizer<HTMLElement, Element>>(null)
   const onScroll = useFollowedEnd(viewport, lines, segments.length)
@@ -202,13 +202,13 @@ const LiveNotes = memo(function LiveNotes({ live, memos, input, readOnly }: Live
     list.current?.lastElementChild?.scrollIntoView({ block: 'nearest' })
   }, [memos.length])
 
-  const onKeyDown = (event: KeyboardEvent) => {
+  const handleMemoKeyDown = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' || event.shiftKey || isImeComposingEvent(event)) return
     event.preventDefault()
-    void live.addMemo()
+    void live.handleAddMemo()
   }
   const putTag = (label: string) => {
-    live.putTag(label)
+    live.handleTagClick(label)
     field.current?.focus()
   }
   return (
@@ -247,7 +247,7 @@ const LiveNotes = memo(function LiveNotes({ live, memos, input, readOnly }: Live
           placeholder={t('meetings.live.memoPlaceholder')}
           value={input}
           onChange={(event) => live.setMemoInput(event.currentTarget.value)}
-          onKeyDown={onKeyDown}
+          onKeyDown={handleMemoKeyDown}
         />
       )}
     </section>

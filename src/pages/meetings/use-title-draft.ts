@@ -17,7 +17,7 @@ export function useTitleDraft({ title, rename, onClose }: TitleDraft) {
   const notify = useNotify()
   const [text, write] = useState(title ?? '')
   const { isBusy, exclusively } = useExclusive()
-  const save = () =>
+  const submitRename = () =>
     void exclusively(async () => {
       const wanted = text.trim()
       if (!wanted) return
@@ -25,5 +25,5 @@ export function useTitleDraft({ title, rename, onClose }: TitleDraft) {
       if (answer.success) onClose()
       else notify({ message: t('meetings.renameFailed', { message: errorText(answer.error, t) }), severity: 'error' })
     })
-  return { text, write, isBusy, save }
+  return { text, write, isBusy, submitRename }
 }

@@ -74,10 +74,10 @@ function TitleEditor({ sessionId, title: before, onRenamed, onClose }: TitleEdit
     if (answer.success) onRenamed(title)
     return answer
   }
-  const { text, write, save } = useTitleDraft({ title: before, rename, onClose })
+  const { text, write, submitRename } = useTitleDraft({ title: before, rename, onClose })
   const onKeyDown = (event: KeyboardEvent) => {
     if (isImeComposingEvent(event)) return
-    if (event.key === 'Enter') save()
+    if (event.key === 'Enter') submitRename()
     if (event.key === 'Escape') onClose()
   }
   return (
@@ -91,7 +91,7 @@ function TitleEditor({ sessionId, title: before, onRenamed, onClose }: TitleEdit
         onKeyDown={onKeyDown}
       />
       {text.trim() && (
-        <IconButton label={t('common.save')} onClick={save}>
+        <IconButton label={t('common.save')} onClick={submitRename}>
           <IconCheck size={17} />
         </IconButton>
       )}
