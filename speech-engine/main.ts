@@ -1,9 +1,7 @@
 /** The speech engine: recognises speech and reads the focused field, for whoever asks over HTTP on this machine. */
 import { createHmac } from 'node:crypto'
-import { existsSync, fstatSync, readFileSync } from 'node:fs'
-import { mkdir, writeFile } from 'node:fs/promises'
+import { existsSync, fstatSync } from 'node:fs'
 import { createServer, type IncomingMessage } from 'node:http'
-import { join } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { parseArgs } from 'node:util'
 import { readFocusedField } from './focus/focused-field.ts'
@@ -15,25 +13,11 @@ import { isModelBuiltIn } from './models/model-files.ts'
 import { ModelRefusal, ModelSlots, type Slot } from './models/model-slots.ts'
 import { tellSpeakersApart } from './speakers/diarization.ts'
 import { isScripted, readScript, scriptedTurns, takeFault } from './steering.ts'
-import { latestLanguage, rememberLanguage } from './whisper/language-choice.ts'
 
 const { values: options } = parseArgs({
   options: { port: { type: 'string', default: '18765' }, 'models-dir': { type: 'string', default: 'models' } },
 })
 const models = new ModelSlots(options['models-dir'])
-
-/** A short answer doesn't tell its language: it is expected in the one that the person spoke last, also before a new start. */
-const SPOKEN_LAST = join(options['models-dir'], 'spoken-last')
-if (existsSync(SPOKEN_LAST)) rememberLanguage(readFileSync(SPOKEN_LAST, 'utf8'))
-let kept = latestLanguage()
-
-async function keepLanguage(): Promise<void> {
-  const latest = latestLanguage()
-  if (!latest || latest === kept) return
-  kept = latest
-  await mkdir(options['models-dir'], { recursive: true })
-  await writeFile(SPOKEN_LAST, latest)
-}
 
 type Answer = { status?: number; body: Record<string, unknown> | string }
 interface Request {
@@ -101,8 +85,6 @@ async function transcribe({ form, caller }: Request): Promise<Answer> {
     caller,
   })
   if (!isPartial) console.log(`Recognised by ${recogniser.name}`)
-  // In files and meetings others speak.
-  if (!isPartial && !listensLonger) keepLanguage().catch(() => {})
   return {
     body: {
       text: heard.text,

@@ -117,8 +117,6 @@ export function rememberLanguage(language: string | undefined): void {
   latest = language
 }
 
-export const latestLanguage = () => latest
-
 /** Tells the languages of a recording's parts. Its first words are expected in the language of the rest. */
 export function findLanguages<Part extends Sound>(heard: Part[], own: string[], isPartial = false) {
   const parts = heard.map((part) => withGerman(part, own))
