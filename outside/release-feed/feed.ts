@@ -10,8 +10,6 @@ export interface ReleaseFeed {
   files: Map<string, string | Buffer>
   /** Whether installers break off on their way. */
   isCut: boolean
-  /** Whether it takes the question for the newest version, and never answers. */
-  isSilent: boolean
   /** Uploads a version as its publisher does. */
   release(version: string, installer: string, key?: KeyObject): void
   setPolicy(policy: object): void
@@ -39,7 +37,6 @@ export async function startReleaseFeed(): Promise<ReleaseFeed> {
   const { privateKey, publicKey } = generateKeyPairSync('ed25519')
   const files = new Map<string, string | Buffer>()
   const server = createServer((request, response) => {
-    if (feed.isSilent && request.url?.includes('/latest.yml')) return
     const file = files.get(new URL(request.url ?? '', 'http://feed').pathname)
     response.writeHead(file === undefined ? 404 : 200, file === undefined ? {} : { 'content-length': file.length })
     if (feed.isCut && file && request.url?.includes('/setup-'))
@@ -52,7 +49,6 @@ export async function startReleaseFeed(): Promise<ReleaseFeed> {
     publicKeyPem: publicKey.export({ type: 'spki', format: 'pem' }) as string,
     files,
     isCut: false,
-    isSilent: false,
     release(version, installer, key = privateKey) {
       const manifest = manifestOf(version, installer)
       files.set('/latest/latest.yml', manifest)

@@ -223,21 +223,6 @@ test.each<[string, () => void]>([
   expect(await whatRan()).toBe('')
 })
 
-test('gives up a silent server, and finds the next version all the same', async () => {
-  release('1.1.0')
-  feed.isSilent = true
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
-  const hurry = setInterval(() => vi.advanceTimersByTime(1000), 5)
-  await start()
-  clearInterval(hurry)
-  vi.useRealTimers()
-  expect(service.getStatus()).toMatchObject({ phase: 'error', reason: { key: 'error.timeout' } })
-  feed.isSilent = false
-  await service.checkForUpdates()
-  await settled()
-  expect(service.getStatus()).toMatchObject({ phase: 'downloaded', version: '1.1.0' })
-})
-
 test('installs neither at once nor at the end what was exchanged after its check, and fetches it anew', async () => {
   release('1.1.0')
   await start()

@@ -9,7 +9,6 @@ import { getLogger } from '../system/logger.ts'
 import { setIsQuitting } from '../system/run-state.ts'
 import { detectInstallKind, probeInstall } from './install-kind.ts'
 import { installManifestVerifier } from './manifest-verifier.ts'
-import { giveUpSilentServers } from './silent-server.ts'
 import { createWindowsUpdater } from './windows-updater.ts'
 
 const log = getLogger('UpdateService')
@@ -69,7 +68,6 @@ export function createShellUpdater(handlers: UpdaterHandlers): UpdaterPort | und
     error: (message) => log.error(String(message)),
     debug: (message) => log.debug(message),
   }
-  giveUpSilentServers(updater)
   updater.setFeedURL({ provider: 'generic', url: UPDATE_FEED_URL })
   updater.autoDownload = false
   updater.autoInstallOnAppQuit = true
