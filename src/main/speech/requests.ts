@@ -91,7 +91,6 @@ export function registerSTTHandlers(): void {
     ({ provider, config }) => manager.setProviderConfig(provider, config),
     failure(ErrorCode.STTTranscriptionFailed, 'Failed to set provider config'),
   )
-  handle('stt:listModels', (request) => manager.listModels(request))
   handle('stt:testConnection', async (request) => {
     try {
       return await manager.testConnection(request)

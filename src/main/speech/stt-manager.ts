@@ -108,11 +108,6 @@ export class STTManager extends EventEmitter<ManagerEvents> {
     return driver.testConnection({ ...config, ...given }, this.dictationOptions())
   }
 
-  /** The models that a provider lists when it is asked with the user's key; none where it has no list. */
-  async listModels({ provider, ...given }: STTConnectionTestRequest): Promise<string[]> {
-    return this.#drivers.get(provider)?.listModels?.({ ...this.getProviderConfig(provider), ...given }) ?? []
-  }
-
   async transcribe(pcm: Uint8Array, options: STTTranscribeOptions = {}): Promise<TranscriptionResult> {
     const provider = this.getActiveProvider()
     if (provider === 'local') return this.#local.transcribe(pcm, options)

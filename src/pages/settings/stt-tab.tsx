@@ -137,8 +137,7 @@ function Advanced({ config, updateConfig, provider }: STTTabProps & { provider: 
                     labelId={labelId}
                     disabled={!record}
                     value={record?.modelId ?? ''}
-                    data={provider.models}
-                    onDropdownOpen={provider.askForModels}
+                    data={meta?.models ?? []}
                     placeholder={meta?.defaultModel}
                     onChange={(modelId) => edit({ modelId })}
                   />

@@ -17,8 +17,6 @@ export function useSpeechProvider(stored: string | undefined) {
   latestActive.current = active
   const hasChosen = useRef(false)
   const tellFailure = useTellFailure()
-  const [listed, setListed] = useState<{ provider: string; models: string[] } | null>(null)
-  const isAsking = useRef(false)
 
   useEffect(() => {
     whenAnswered(desktopApi.stt.getProviders(), setProviders)
@@ -69,15 +67,6 @@ export function useSpeechProvider(stored: string | undefined) {
     setIsTesting(false)
   }
 
-  /** Asks the service itself, with the user's key; what it answers is the newest list there is. */
-  const askForModels = () => {
-    if (!config || isAsking.current) return
-    isAsking.current = true
-    const { apiKey, baseUrl } = config
-    const answer = desktopApi.stt.listModels({ provider: active, apiKey, baseUrl })
-    whenAnswered(answer, (models) => models.length > 0 && setListed({ provider: active, models }))
-    answer.finally(() => (isAsking.current = false)).catch(() => undefined)
-  }
   const meta = providers.find(({ id }) => id === active)
 
   return {
@@ -85,8 +74,6 @@ export function useSpeechProvider(stored: string | undefined) {
     active,
     /** Undefined until the providers are known. */
     meta,
-    models: (listed?.provider === active ? listed.models : meta?.models) ?? [],
-    askForModels,
     /** Null until the active provider's own record is there. */
     config,
     choose,

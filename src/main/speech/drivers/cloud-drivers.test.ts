@@ -216,34 +216,6 @@ test('a tone in which nobody speaks passes the test', async () => {
   expect(await openai.testConnection(config(openai), HINTED)).toMatchObject({ success: true })
 })
 
-const google = (name: string, method = 'generateContent') => ({
-  name: `models/${name}`,
-  supportedGenerationMethods: [method],
-})
-test.each<[STTDriver, unknown, string[]]>([
-  [
-    new OpenAIDriver(),
-    { data: [{ id: 'whisper-1' }, { id: 'gpt-5' }, { id: 'gpt-4o-transcribe' }, { id: 'gpt-4o-transcribe-diarize' }] },
-    ['gpt-4o-transcribe', 'whisper-1'],
-  ],
-  [
-    new DeepgramDriver(),
-    { stt: [{ canonical_name: 'nova-3-general' }, { canonical_name: 'flux', batch: false }] },
-    ['nova-3-general'],
-  ],
-  [
-    new GoogleDriver(),
-    {
-      models: [google('gemini-9-flash'), google('gemini-9-flash-image'), google('gemini-embedding-9', 'embedContent')],
-    },
-    ['gemini-9-flash'],
-  ],
-  [new GroqDriver(), 'no JSON', []],
-])('$0.id offers the models that it lists for transcribing', async (driver, body, models) => {
-  answer({ body })
-  expect(await driver.listModels?.(config(driver))).toEqual(models)
-})
-
 test('a custom endpoint needs an address but no key', async () => {
   const driver = new CustomDriver()
   await expect(driver.transcribe(PCM, {}, { baseUrl: ' ' })).rejects.toThrow('커스텀 엔드포인트 URL')

@@ -8,7 +8,6 @@ import {
   completeResult,
   type DriverSettings,
   failureMessage,
-  readModelList,
   readReply,
   readSettings,
   refusal,
@@ -81,15 +80,6 @@ export class DeepgramDriver implements STTDriver {
 
   testConnection(config: Partial<STTProviderConfig>, options?: STTTranscribeOptions) {
     return tryWithKey('Deepgram', this, config, options)
-  }
-
-  listModels(config: Partial<STTProviderConfig>) {
-    const { baseUrl, apiKey } = readSettings(this.id, config)
-    return readModelList<{ stt: { canonical_name: string; batch?: boolean }[] }>(
-      `${baseUrl}/v1/models`,
-      { Authorization: `Token ${apiKey}` },
-      ({ stt }) => stt?.filter(({ batch }) => batch !== false).map((model) => model.canonical_name),
-    )
   }
 }
 

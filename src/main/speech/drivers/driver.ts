@@ -11,7 +11,7 @@ import type {
 } from '../../../shared/speech/types.ts'
 import type { TextKey } from '../../../shared/texts/text-key.ts'
 import { createProbeWav, PCM16_MONO_16K_BYTES_PER_SECOND, WAV_HEADER_BYTES } from '../../audio/wav.ts'
-import { makeForm, patientFetch } from '../../system/http-client.ts'
+import { makeForm } from '../../system/http-client.ts'
 import { getLogger } from '../../system/logger.ts'
 import { withTimeLimit } from '../../system/time-limit.ts'
 import { withoutSecrets } from '../../system/without-secrets.ts'
@@ -29,8 +29,6 @@ export interface STTDriver {
   ): Promise<TranscriptionResult>
   /** Tries what a dictation with these options would send. Never throws. */
   testConnection(config: Partial<STTProviderConfig>, options?: STTTranscribeOptions): Promise<STTConnectionTestResult>
-  /** The models that the service offers to this key; a driver without it has no such question. */
-  listModels?(config: Partial<STTProviderConfig>): Promise<string[]>
 }
 
 export const TEST_TIMEOUT_MS = 10_000
@@ -239,25 +237,6 @@ export async function tryTranscribing(
   } catch (thrown) {
     // It is a tone, in which nobody speaks.
     return outcome(thrown instanceof VyraError && thrown.code === ErrorCode.STTNoAudioData ? undefined : thrown)
-  }
-}
-
-/** None where the service doesn't answer: the list is an offer, and nothing depends on it. */
-export async function readModelList<Reply extends object>(
-  url: string,
-  headers: Record<string, string>,
-  namesOf: (reply: Partial<Reply>) => unknown[] | undefined,
-): Promise<string[]> {
-  try {
-    const response = await patientFetch(url, { headers, signal: AbortSignal.timeout(TEST_TIMEOUT_MS) })
-    if (!response.ok) {
-      await response.body?.cancel()
-      return []
-    }
-    const names = namesOf(await readReply<Reply>(response)) ?? []
-    return [...new Set(names.filter((name): name is string => typeof name === 'string' && name !== ''))].sort()
-  } catch {
-    return []
   }
 }
 

@@ -9,7 +9,6 @@ import {
   failed,
   failureMessage,
   messageInsideError,
-  readModelList,
   readReply,
   readSettings,
   refusal,
@@ -59,20 +58,6 @@ export class GoogleDriver implements STTDriver {
 
   testConnection(config: Partial<STTProviderConfig>, options?: STTTranscribeOptions) {
     return tryWithKey('Google', this, config, options)
-  }
-
-  /** Of what it lists, the models that take sound and answer in writing. */
-  listModels(config: Partial<STTProviderConfig>) {
-    const { baseUrl, apiKey } = readSettings(this.id, config)
-    return readModelList<{ models: { name: string; supportedGenerationMethods?: string[] }[] }>(
-      `${baseUrl}/models?pageSize=1000`,
-      { 'x-goog-api-key': apiKey },
-      ({ models }) =>
-        models
-          ?.filter(({ supportedGenerationMethods }) => supportedGenerationMethods?.includes('generateContent'))
-          .map(({ name }) => name.replace(/^models\//, ''))
-          .filter((name) => /^gemini/.test(name) && !/image|tts|embedding|live|robotics|computer/.test(name)),
-    )
   }
 }
 

@@ -18,7 +18,6 @@ import {
   failingSafely,
   failureMessage,
   messageInsideError,
-  readModelList,
   readReply,
   readSettings,
   refusal,
@@ -46,8 +45,6 @@ interface Profile {
   timeoutMs: number
   /** The models that also tell when what was said; others answer with the text alone, and refuse to be asked for more. */
   toldTimes: RegExp | null
-  /** Which of the listed models transcribe. */
-  transcribes: RegExp
   segmentConfidence: number
   required: 'apiKey' | 'baseUrl'
   /** What `transcribe` and the connection test say without it. */
@@ -136,15 +133,6 @@ abstract class OpenAICompatibleDriver implements STTDriver {
     return tryTranscribing(this, config, options)
   }
 
-  listModels(config: Partial<STTProviderConfig>) {
-    const { baseUrl, apiKey } = this.#settings(config)
-    return readModelList<{ data: { id: string }[] }>(
-      `${baseUrl.replace(ENDPOINT, '')}/models`,
-      authorization(apiKey),
-      ({ data }) => data?.map(({ id }) => id).filter((id) => this.#profile.transcribes.test(id)),
-    )
-  }
-
   /** An endpoint that the user has to name has no default. */
   #settings(config: Partial<STTProviderConfig>) {
     const settings = readSettings(this.id, config)
@@ -172,7 +160,6 @@ export class OpenAIDriver extends OpenAICompatibleDriver {
       failurePrefix: 'OpenAI STT 전사 실패: ',
       timeoutMs: 30_000,
       toldTimes: /^whisper/,
-      transcribes: /^whisper|transcribe(?!-diarize)/,
       segmentConfidence: 0.95,
       required: 'apiKey',
       missing: { transcribe: 'OpenAI API Key가 설정되지 않았습니다.', test: 'API Key를 입력해주세요.' },
@@ -195,7 +182,6 @@ export class GroqDriver extends OpenAICompatibleDriver {
       failurePrefix: 'Groq STT 전사 실패: ',
       timeoutMs: 20_000,
       toldTimes: /./,
-      transcribes: /whisper/,
       segmentConfidence: 0.98,
       required: 'apiKey',
       missing: { transcribe: 'Groq API Key가 설정되지 않았습니다.', test: 'Groq API Key를 입력해주세요.' },
@@ -219,7 +205,6 @@ export class CustomDriver extends OpenAICompatibleDriver {
       failurePrefix: '커스텀 STT 전사 실패: ',
       timeoutMs: 30_000,
       toldTimes: null,
-      transcribes: /./,
       segmentConfidence: 0.95,
       required: 'baseUrl',
       missing: {

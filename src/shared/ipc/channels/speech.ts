@@ -53,7 +53,6 @@ export const speechChannels = {
     'stt:setProvider': request<{ provider: string }>(),
     'stt:getProviderConfig': request<{ provider: string }, STTProviderConfig>(),
     'stt:setProviderConfig': request<{ provider: string; config: Partial<STTProviderConfig> }>(),
-    'stt:listModels': request<STTConnectionTestRequest, string[]>(),
     'stt:testConnection': request<STTConnectionTestRequest, STTConnectionTestResult>(),
     'stt:statusChanged': withoutPage(toMainWindow<{ status: STTStatus }>()),
     'stt:downloadProgress': toMainWindow<ModelDownloadProgress>(),
