@@ -21,8 +21,6 @@ export interface Report {
   values?: TextParameters
   error?: Failure
   severity?: 'error' | 'success'
-  /** What the user typed is in here: it is offered once more. */
-  retry?: () => void
   /** The meeting that it is about, for who wants to see it. */
   meetingId?: string
 }

@@ -139,8 +139,7 @@ export class LiveRecording extends Observable<LiveState> {
     if (answer.success) return
     this.#correctedIds.delete(id)
     this.publish({ segments: rollbackSegmentText(this.getState().segments, id, text, previous) })
-    const retry = () => void this.handleLiveEditSegment(id, text)
-    this.#report({ key: 'meetings.live.editFailed', error: answer.error, retry })
+    this.#report({ key: 'meetings.live.editFailed', error: answer.error })
   }
 
   /** Until it is sent, the note is also the meeting's notepad, where it is found when the recording ends. */

@@ -12,18 +12,16 @@ import { MeetingErrorDialog } from './error-dialog.tsx'
 import { MeetingListView } from './meeting-list-view.tsx'
 import { MeetingsModel } from './meetings-model.ts'
 import { RecordingView } from './recording-view.tsx'
-import { offerRetry } from './retry-notice.ts'
 
 export function MeetingModePage() {
   const { t } = useI18n()
   const notify = useNotify()
   const { navigate } = useAppNavigation()
   const report = useRef<(report: Report) => void>(() => undefined)
-  report.current = ({ key, values, error, severity = 'error', retry, meetingId }) => {
+  report.current = ({ key, values, error, severity = 'error', meetingId }) => {
     notify({
       message: t(key, error ? { message: errorText(error, t) } : values),
       severity,
-      ...(retry && offerRetry(t, retry)),
       ...(meetingId && {
         action: {
           label: t('actions.confirm.open'),

@@ -19,7 +19,7 @@ import { PhysicalButton } from './physical-button.tsx'
 
 type Severity = 'success' | 'info' | 'warning' | 'error'
 
-export interface NotifyOptions {
+interface NotifyOptions {
   message: string
   severity?: Severity
   /** Milliseconds; by default 5,000, or 8,000 for an error. */

@@ -13,7 +13,6 @@ import { PhysicalButton } from '../../ui/physical-button.tsx'
 import { SegmentControl } from '../../ui/segment-control.tsx'
 import { PAGE_VIEWPORT } from '../../ui/virtual-lines.tsx'
 import { DeleteMeetingDialog } from '../meeting-dialogs.tsx'
-import { offerRetry } from '../retry-notice.ts'
 import { AddDocumentDialog } from './add-document-dialog.tsx'
 import { MeetingChatPanel } from './chat-panel.tsx'
 import { formatActionItemsForCopy, selectPrimaryActionItems } from './checklist.ts'
@@ -270,8 +269,6 @@ function useTranscriptNotices() {
         notify({ message: `${t('meeting.polishFailed')}: ${errorText(error, t)}`, severity: 'error' }),
       onDiarizeFailed: (error: Failure) =>
         notify({ message: `${t('meeting.diarize')}: ${errorText(error, t)}`, severity: 'error' }),
-      onSaveFailed: (error: Failure, retry: () => void) =>
-        notify({ message: errorText(error, t), severity: 'error', ...offerRetry(t, retry) }),
     }),
     [t, notify],
   )

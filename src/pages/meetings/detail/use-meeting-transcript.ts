@@ -16,7 +16,7 @@ import {
 } from './transcript-segments.ts'
 
 interface TranscriptNotices {
-  onSaveFailed: (error: Failure, retry: () => void) => void
+  onFailed: (error: Failure) => void
   onPolished: () => void
   onPolishFailed: (error: Failure) => void
   onDiarizeFailed: (error: Failure) => void
@@ -31,7 +31,7 @@ function saveViaUpdateTranscript(
 
 export function useMeetingTranscript(
   detail: MeetingSessionDetail,
-  { onSaveFailed, onPolished, onPolishFailed, onDiarizeFailed }: TranscriptNotices,
+  { onFailed, onPolished, onPolishFailed, onDiarizeFailed }: TranscriptNotices,
 ) {
   const { id: sessionId } = detail
   const [model] = useState(
@@ -50,9 +50,9 @@ export function useMeetingTranscript(
   const editSegment = useCallback(
     async (segmentId: string, text: string, before: LineAsSeen): Promise<void> => {
       const result = await model.editSegment(segmentId, text, before)
-      if (result.status === 'failed') onSaveFailed(result.error, () => void editSegment(segmentId, text, before))
+      if (result.status === 'failed') onFailed(result.error)
     },
-    [model, onSaveFailed],
+    [model, onFailed],
   )
 
   /** What the user asked for, also to who was looking at the original. */
