@@ -76,14 +76,6 @@ test.each(['pt', 'portuguese', undefined])('"um" is a word in the language %s', 
 })
 
 test.each([
-  ['Le billet coûte 12,50€, soit 2,5% de plus.', 'fr', 'Le billet coûte 12,50 €, soit 2,5 % de plus.'],
-  ['Das ist 100%ig richtig und kostet 5€.', 'german', 'Das ist 100%ig richtig und kostet 5 €.'],
-  ['It grew by 5%.', 'en', 'It grew by 5%.'],
-])('%j in "%s" has the blanks of its language', (dictated, language, written) => {
-  expect(cleanDictatedText(dictated, language)).toBe(written)
-})
-
-test.each([
   ['下周三下午三点,请安排会议. 好吗?', '下周三下午三点，请安排会议。好吗？'],
   ['では,資料.pdfを送りますか?', 'では、資料.pdfを送りますか？'],
   ['サーバーに deploy したら Slackで 連絡して', 'サーバーにdeployしたらSlackで連絡して'],

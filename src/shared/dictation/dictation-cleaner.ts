@@ -1,5 +1,5 @@
 import { knownLanguageOf } from '../language/text-language.ts'
-import { withSignsApart, withWideMarks } from '../speech/sentences.ts'
+import { withWideMarks } from '../speech/sentences.ts'
 
 /**
  * Takes out what a voice lets slip and nobody means: hesitation, a word said twice, a number taken back at once.
@@ -16,7 +16,7 @@ export function cleanDictatedText(text: string, language = 'auto'): string {
   const spoken = language === 'auto' ? knownLanguageOf(input.replace(/\bum\b/gi, '')) : language
   const hasEnglish = KOREAN_OR_ENGLISH.test(spoken ?? '')
   cleaned = withoutSounds(cleaned, hasEnglish ? `${SOUNDS}|${ENGLISH_SOUNDS}` : SOUNDS)
-  cleaned = withWideMarks(withSignsApart(cleaned, language), language)
+  cleaned = withWideMarks(cleaned, language)
   if (hasEnglish) for (const [pattern, written] of ENGLISH_SLIPS) cleaned = cleaned.replace(pattern, written)
   // The test spares long texts without spaces a search that backtracks at every character.
   if (cleaned.includes('타이핑하면')) {

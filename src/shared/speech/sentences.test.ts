@@ -8,16 +8,12 @@ test('parts of a sentence are one, and a new sentence or a long pause begins ano
     { text: '- Great. -And then', start: 3.2, end: 4 },
     { text: 'nobody knew.', start: 9, end: 10 },
     { text: 'it cost -5 points.', start: 10, end: 12 },
-    { text: '"Hello." "Are you there?" He said "yes."', start: 12, end: 15 },
-    { text: 'Le billet coûte 12,50€, tu viens ?', start: 15, end: 16 },
   ]
   expect(endAtSentences(parts)).toEqual([
     { text: 'We finished the page, and the form.', start: 0, end: 3 },
     { text: 'Great. And then', start: 3.2, end: 4 },
     { text: 'nobody knew.', start: 9, end: 10 },
     { text: 'It cost -5 points.', start: 10, end: 12 },
-    { text: 'Hello. Are you there? He said "yes."', start: 12, end: 15 },
-    { text: 'Le billet coûte 12,50\u00a0€, tu viens\u00a0?', start: 15, end: 16 },
   ])
 })
 

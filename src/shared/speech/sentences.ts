@@ -14,7 +14,6 @@ const LONGEST_PAUSE = 1.5
 /** Some recognisers write no signs at all. */
 const LONGEST_TEXT = 240
 const DASH = /(^|[.?!]\s+)[-–]\s*(?=\p{L})/gu
-const QUOTED_SENTENCE = /(?<=^|[.?!]["”]?\s+)["“]([^"“”]+[.?!])["”](?!\S)/g
 /** "iPhone" stays so. */
 const SMALL_LETTER = /^\p{Ll}(?!\p{Lu})/u
 
@@ -35,28 +34,8 @@ export function beginsSpokenSentence(text: string, at: number): boolean {
 
 const endsSpokenSentence = (text: string) => SENTENCE_END.test(text.trim())
 
-/**
- * A line of a transcript as people write it. Now and then Whisper writes a dialogue: with a dash where another speaks,
- * or with each sentence in quotes.
- */
-export const asWrittenLine = (text: string, language?: string) =>
-  withWideMarks(withSignsApart(text.replace(DASH, '$1').replace(QUOTED_SENTENCE, '$1'), language), language).replace(
-    FRENCH_BLANK,
-    '\u00a0',
-  )
-
-/** Else a line may begin with the sign. */
-const FRENCH_BLANK = /(?<=\S) (?=[?!:;»%€](?![\p{L}\p{N}]))|(?<=(?<!\S)«) /gu
-
-/** French, German and Spanish have "12,50 €" and "5 %", where recognisers leave the blank out; but "100%ig". */
-export function withSignsApart(text: string, language = 'auto'): string {
-  if (!/\d[€%]/.test(text)) return text
-  const spoken = language === 'auto' ? (knownLanguageOf(text) ?? '') : language
-  return WITH_SIGNS_APART.test(spoken) ? text.replace(SIGN_BEHIND_NUMBER, ' ') : text
-}
-
-const WITH_SIGNS_APART = /^(?:fr|fra|fre|french|de|deu|ger|german|es|spa|spanish)(?![a-z])/i
-const SIGN_BEHIND_NUMBER = /(?<=\d)(?=[€%](?!-?\p{L}|\p{N}))/gu
+/** A line of a transcript as people write it. Whisper puts a dash where another speaks. */
+export const asWrittenLine = (text: string, language?: string) => withWideMarks(text.replace(DASH, '$1'), language)
 
 /**
  * Whisper writes Chinese, and now and then Japanese, with the marks of English, or with a mere blank for a comma.
