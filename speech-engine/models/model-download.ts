@@ -4,12 +4,10 @@ import {
   createWriteStream,
   mkdirSync,
   readdirSync,
-  readFileSync,
   renameSync,
   rmSync,
   statfsSync,
   statSync,
-  writeFileSync,
 } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { Readable, Transform } from 'node:stream'
@@ -54,28 +52,12 @@ export async function downloadModel(
   try {
     await persistently(signal, () => transfer(addresses.file, target, signal, tell))
     await verify(target)
-    writeFileSync(digestFile(path), target.sha256)
     renameSync(target.part, path)
   } catch (thrown) {
     // Whoever cancels wants the space back too.
     if (signal.aborted) rmSync(target.part, { force: true })
     throw thrown
   }
-}
-
-const digestFile = (path: string) => join(dirname(path), 'model.sha256')
-
-/** Deletes a model that is no longer what was downloaded, so that it can be had again. */
-export async function removeIfDamaged(path: string): Promise<boolean> {
-  let expected: string
-  try {
-    expected = readFileSync(digestFile(path), 'utf8')
-  } catch {
-    return false
-  }
-  if ((await digestOf(path)) === expected) return false
-  rmSync(path, { force: true })
-  return true
 }
 
 /** Makes room for a model in place of what can't be read as one. The download deletes it. */

@@ -5,7 +5,7 @@ import type { Recogniser } from '../recogniser.ts'
 import { isScripted, scriptedRecogniser, scriptedTransfer } from '../steering.ts'
 import { WhisperModel } from '../whisper/whisper-model.ts'
 import { UnreadableModel } from '../whisper/whisper-process.ts'
-import { downloadModel, removeIfDamaged, setAside } from './model-download.ts'
+import { downloadModel, setAside } from './model-download.ts'
 import { ModelDownloads } from './model-downloads.ts'
 import { addressesOf, holdsModel, modelFile } from './model-files.ts'
 
@@ -111,7 +111,6 @@ export class ModelSlots {
     try {
       return await WhisperModel.load(modelId, file, slot === 'primary')
     } catch (thrown) {
-      if (await removeIfDamaged(file)) throw new ModelRefusal('damaged', DAMAGED)
       if (thrown instanceof UnreadableModel) {
         setAside(file)
         throw new ModelRefusal('damaged', DAMAGED)

@@ -2,7 +2,7 @@ import { fork } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { availableParallelism } from 'node:os'
 import { join } from 'node:path'
-import { downloadModel, removeIfDamaged } from '../models/model-download.ts'
+import { downloadModel } from '../models/model-download.ts'
 import { speakerModel } from '../models/model-files.ts'
 import { ModelRefusal } from '../models/model-slots.ts'
 
@@ -40,14 +40,7 @@ export async function tellSpeakersApart(
   }
   const [segmentation, embedding] = models.map(({ path }) => path) as [string, string]
   const threads = Math.max(1, Math.floor(availableParallelism() / 2))
-  try {
-    return await ask({ pcm, segmentation, embedding, speakers, threads }, caller)
-  } catch (thrown) {
-    if (caller.aborted) throw thrown
-    const damaged = await Promise.all(models.map(({ path }) => removeIfDamaged(path)))
-    if (!damaged.includes(true)) throw thrown
-    return tellSpeakersApart(folder, wav, speakers, caller)
-  }
+  return ask({ pcm, segmentation, embedding, speakers, threads }, caller)
 }
 
 function ask(question: Question, caller: AbortSignal): Promise<Turn[]> {
