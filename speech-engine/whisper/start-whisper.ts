@@ -10,28 +10,23 @@ const BYTES_PER_MS = 36_000
 
 type Build = (file: string, options: StartOptions) => Promise<WhisperProcess>
 
-/** Loads a model in the fastest build of Whisper that runs here. One that freezes meanwhile is started once more. */
+/** Loads a model in the fastest build of Whisper that runs here. */
 export async function startWhisper(
   file: string,
   options: Omit<StartOptions, 'signal'>,
   patienceMs = LEAST_PATIENCE_MS + statSync(file).size / BYTES_PER_MS,
 ): Promise<WhisperProcess> {
   let failure = new Error('Whisper has no build for this system')
-  let hasFrozen = false
   for (const build of await builds()) {
-    for (let mayRepeat = true; mayRepeat; ) {
-      const tooLong = new AbortController()
-      const timer = setTimeout(() => tooLong.abort(), patienceMs)
-      try {
-        return await build(file, { ...options, signal: tooLong.signal })
-      } catch (thrown) {
-        failure = thrown as Error
-        mayRepeat = tooLong.signal.aborted
-        if (thrown instanceof UnreadableModel || (mayRepeat && hasFrozen)) throw failure
-        hasFrozen ||= mayRepeat
-      } finally {
-        clearTimeout(timer)
-      }
+    const tooLong = new AbortController()
+    const timer = setTimeout(() => tooLong.abort(), patienceMs)
+    try {
+      return await build(file, { ...options, signal: tooLong.signal })
+    } catch (thrown) {
+      failure = thrown as Error
+      if (thrown instanceof UnreadableModel) throw failure
+    } finally {
+      clearTimeout(timer)
     }
   }
   throw failure
