@@ -16,20 +16,11 @@ const RECORDINGS = 'mov,matroska,ogg,mp3,wav,w64,flac,aac,avi,asf,mpegts,mpeg,ai
 /** Windows gives other programs no file by a name of more than 260 characters without it. */
 const longPath = toNamespacedPath
 
-const LONGEST_SEC = 86_400
-/** Speech takes more than this, however much is silence. */
-const LEAST_BYTES_PER_SECOND = 20
-
-/** A small file can claim to hold days, which would fill the disk. */
-export function longestDurationSec(fileBytes: number): number {
-  return Math.min(LONGEST_SEC, 60 + Math.ceil(fileBytes / LEAST_BYTES_PER_SECOND))
-}
-
-export function buildConvertToWavArgs(source: string, wav: string, longestSec: number): string[] {
+export function buildConvertToWavArgs(source: string, wav: string): string[] {
   // Nothing but the sound, so that the file's size tells its length.
   const bare = ['-map_metadata', '-1', '-fflags', '+bitexact']
   const sound = ['-format_whitelist', RECORDINGS, '-i', longPath(source), ...SPEECH_AUDIO, '-sample_fmt', 's16']
-  return [...sound, ...bare, '-t', String(longestSec), '-y', longPath(wav)]
+  return [...sound, ...bare, '-y', longPath(wav)]
 }
 
 export function buildExtractChunkArgs(wav: string, startSec: number): string[] {

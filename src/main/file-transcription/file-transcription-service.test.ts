@@ -188,7 +188,7 @@ test('says what is wrong with a file', async () => {
   await expect(service.startTranscription(speech)).rejects.toMatchObject({ code: ErrorCode.STTSidecarCrashed })
 })
 
-test('no file makes ffmpeg ask others, or fill the disk', async () => {
+test('no file makes ffmpeg ask others', async () => {
   const asked = vi.fn()
   const stranger = createServer((_, reply) => reply.end(void asked())).listen(0, '127.0.0.1')
   await once(stranger, 'listening')
@@ -197,17 +197,6 @@ test('no file makes ffmpeg ask others, or fill the disk', async () => {
   await expect(service.startTranscription(file('list.mp4', list))).rejects.toThrow('no sound found')
   stranger.close()
   expect(asked).not.toHaveBeenCalled()
-
-  const slow = join(folder, 'slow.wav')
-  spawnSync('ffmpeg', ['-f', 'lavfi', '-i', 'sine=duration=2', '-c:a', 'pcm_u8', '-v', 'error', slow])
-  const header = readFileSync(slow)
-  // One sample, and so one byte, a second.
-  header.writeUInt32LE(1, 24)
-  header.writeUInt32LE(1, 28)
-  writeFileSync(slow, header)
-  await expect(service.startTranscription(slow)).rejects.toMatchObject({
-    code: ErrorCode.FileTranscriptionFileTooLarge,
-  })
 })
 
 test('downloads ffmpeg where there is none, and says so when that fails as well', async () => {

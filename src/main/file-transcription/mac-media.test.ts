@@ -1,10 +1,9 @@
-import { execFileSync } from 'node:child_process'
-import { chmodSync, mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, expect, test } from 'vitest'
 import { pcmToWav } from '../audio/wav.ts'
-import { buildMacConversion, readSound, straightenWav } from './mac-media.ts'
+import { readSound, straightenWav } from './mac-media.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-mac-'))
 afterAll(() => rmSync(folder, { recursive: true }))
@@ -20,13 +19,4 @@ test("what a Mac's converter writes is read as the sound that it is", async () =
   await straightenWav(wav)
   expect(readFileSync(wav).equals(plain)).toBe(true)
   expect(Buffer.from(await readSound(wav, 1.5)).equals(sound.subarray(48_000))).toBe(true)
-})
-
-test('a small file that claims to hold days fills no disk', () => {
-  const endless = join(folder, 'endless')
-  writeFileSync(endless, '#!/bin/sh\nfor out; do :; done\nexec head -c 9000000 /dev/zero > "$out"\n')
-  chmodSync(endless, 0o755)
-  const wav = join(folder, 'b.wav')
-  expect(() => execFileSync('/bin/sh', buildMacConversion('/a b', wav, 10, endless), { stdio: 'pipe' })).toThrow()
-  expect(readFileSync(wav).length).toBeLessThan(400_000)
 })

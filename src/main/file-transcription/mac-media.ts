@@ -8,17 +8,12 @@ import { CHUNK_DURATION_SEC } from './ffmpeg-media.ts'
 /** A Mac's own converter, for the usual sound files. There is no ffmpeg for Apple's processors that may be passed on. */
 export const AFCONVERT = '/usr/bin/afconvert'
 
-/** In which the shell counts how long a file may become. */
-const BLOCK_BYTES = 512
-const SPARE_BLOCKS = 64
 /** What it writes before the sound fills a page of 4096 bytes. */
 const LONGEST_HEADER_BYTES = 65_536
 
-/** What `/bin/sh` has to be given. The converter can't be told when to stop. */
-export function buildMacConversion(source: string, wav: string, longestSec: number, program = AFCONVERT): string[] {
-  const blocks = Math.ceil((longestSec * PCM16_MONO_16K_BYTES_PER_SECOND) / BLOCK_BYTES) + SPARE_BLOCKS
+export function buildMacConversion(source: string, wav: string): string[] {
   const speech = ['-f', 'WAVE', '-d', `LEI16@${AUDIO_FORMAT.SAMPLE_RATE}`, '-c', String(AUDIO_FORMAT.CHANNELS)]
-  return ['-c', 'ulimit -f "$0" && exec "$@"', String(blocks), program, ...speech, source, wav]
+  return [...speech, source, wav]
 }
 
 /** Leaves nothing but the sound behind a header of the usual length, so that the file's size tells its duration. */

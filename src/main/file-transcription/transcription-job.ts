@@ -1,6 +1,5 @@
 import type { ChildProcess } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
-import { statSync } from 'node:fs'
 import { readdir, rm, stat } from 'node:fs/promises'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
@@ -12,7 +11,6 @@ import {
   estimateWavDurationSec,
   explainFailedConversion,
   type FfmpegRun,
-  longestDurationSec,
   runFfmpeg,
 } from './ffmpeg-media.ts'
 import { AFCONVERT, buildMacConversion, readSound, straightenWav } from './mac-media.ts'
@@ -62,15 +60,13 @@ export function stopIfCancelled(job: FileTranscriptionJob): void {
 }
 
 export async function convert(job: FileTranscriptionJob, ffmpeg: string, source: string, wav: string): Promise<void> {
-  const longestSec = longestDurationSec(statSync(source).size)
   const isMacs = ffmpeg === AFCONVERT
-  const args = (isMacs ? buildMacConversion : buildConvertToWavArgs)(source, wav, longestSec)
+  const args = (isMacs ? buildMacConversion : buildConvertToWavArgs)(source, wav)
   log.info(`ffmpeg convert: ${ffmpeg} ${args.join(' ')}`)
-  const { code, diagnostics } = await runFor(job, isMacs ? '/bin/sh' : ffmpeg, args, 'ffmpeg error')
+  const { code, diagnostics } = await runFor(job, ffmpeg, args, 'ffmpeg error')
   if (code === 0) {
     if (isMacs) await straightenWav(wav)
-    if ((await readDuration(wav)) < longestSec) return
-    throw new VyraError(ErrorCode.FileTranscriptionFileTooLarge, `The sound is longer than ${longestSec} s`)
+    return
   }
   log.error(`ffmpeg failed (code ${code}):`, diagnostics.slice(-LOGGED_DIAGNOSTICS))
   const reason = explainFailedConversion(diagnostics)
