@@ -8,50 +8,19 @@ const UNCUT_SHARE = 1 / 2
 const PAUSE_LEVEL = 0.3
 /** A moment or two of complete silence may be a fault of the sound. */
 const QUIETEST_STEP = 3
-/** Half a second, as the shortest sentences. */
-const LEAST_VOICE_STEPS = 10
-/** For the faint beginning of a word. */
-const MARGIN_STEPS = 2
 /** Below it all is equally silent. */
 const FAINTEST_RMS = 1e-5
 
-interface Steps {
-  levels: number[]
-  /** Up to it, a step belongs to a pause. */
-  border: number
-}
-
-function stepsOf(pcm: Uint8Array): Steps {
+/** In bytes: where sound that goes on is best cut, so that no word is. That is the middle of its longest late pause. */
+export function findCut(pcm: Uint8Array): number {
   const levels = Array.from({ length: Math.floor(pcm.length / STEP_BYTES) }, (_, step) =>
     Math.log(Math.max(FAINTEST_RMS, calculateRMS(pcm.subarray(step * STEP_BYTES, (step + 1) * STEP_BYTES)))),
   )
   const sorted = levels.toSorted((one, other) => one - other)
   const quiet = sorted[QUIETEST_STEP] ?? 0
   const loud = sorted[Math.floor(sorted.length * 0.95)] ?? 0
-  return { levels, border: quiet + PAUSE_LEVEL * (loud - quiet) }
-}
-
-/** How long somebody speaks in a piece of speech. */
-export function spokenSeconds(pcm: Uint8Array): number {
-  const { levels, border } = stepsOf(pcm)
-  return (levels.filter((level) => level > border).length * STEP_BYTES) / BYTES_PER_MS / 1000
-}
-
-/** In bytes: where somebody goes on to speak after that second, with a pause before; undefined for a breath or a noise. */
-export function findVoiceAfter(pcm: Uint8Array, seconds: number): number | undefined {
-  const { levels, border } = stepsOf(pcm)
-  const isVoice = (level: number | undefined) => level !== undefined && level > border
-  let from = Math.floor((seconds * 1000 * BYTES_PER_MS) / STEP_BYTES)
-  // What is left of the word before.
-  while (isVoice(levels[from])) from++
-  while (from < levels.length && !isVoice(levels[from])) from++
-  const isSentence = levels.slice(from).filter(isVoice).length >= LEAST_VOICE_STEPS
-  return isSentence ? Math.max(0, from - MARGIN_STEPS) * STEP_BYTES : undefined
-}
-
-/** In bytes: where sound that goes on is best cut, so that no word is. That is the middle of its longest late pause. */
-export function findCut(pcm: Uint8Array): number {
-  const { levels, border } = stepsOf(pcm)
+  /** Up to it, a step belongs to a pause. */
+  const border = quiet + PAUSE_LEVEL * (loud - quiet)
   const first = Math.floor(levels.length * UNCUT_SHARE)
   let longest = { from: 0, to: 0 }
   let from = first

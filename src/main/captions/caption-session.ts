@@ -5,7 +5,6 @@ import { asWrittenLine } from '../../shared/speech/sentences.ts'
 import { VoiceDetector } from '../audio/voice-detector.ts'
 import { collapseRepeatedSegments, collapseRepeats } from '../file-transcription/repetition.ts'
 import { configGet } from '../settings/config-service.ts'
-import { hearWhole } from '../speech/hear-whole.ts'
 import { steadyNow } from '../system/steady-clock.ts'
 import type { CaptionAudioSources } from './caption-audio-sources.ts'
 import type { CaptionPorts } from './caption-ports.ts'
@@ -97,16 +96,14 @@ export class CaptionSession {
     audio: Uint8Array,
     options: { partial: boolean; signal?: AbortSignal },
   ): Promise<CaptionTranscript> {
-    const hear = (pcm: Uint8Array) =>
-      this.#ports.engine.transcribe(pcm, {
-        language: configGet('sttLanguage'),
-        // No hints: where several people speak, Whisper loses sentences by them.
-        vadFilter: true,
-        listensLonger: !options.partial,
-        ...options,
-        ...(this.modelId && { modelId: this.modelId }),
-      })
-    const { text, segments, language } = await (options.partial ? hear(audio) : hearWhole(audio, hear))
+    const { text, segments, language } = await this.#ports.engine.transcribe(audio, {
+      language: configGet('sttLanguage'),
+      // No hints: where several people speak, Whisper loses sentences by them.
+      vadFilter: true,
+      listensLonger: !options.partial,
+      ...options,
+      ...(this.modelId && { modelId: this.modelId }),
+    })
     return {
       text: collapseRepeats(asWrittenLine(text, language || undefined)),
       segments: collapseRepeatedSegments(segments),

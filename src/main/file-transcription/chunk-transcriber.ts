@@ -7,7 +7,6 @@ import {
   getTranscriptGlossaryService,
   type TranscriptGlossaryService,
 } from '../dictionary/transcript-glossary-service.ts'
-import { hearWhole } from '../speech/hear-whole.ts'
 import { getSTTManager, type STTManager } from '../speech/stt-manager.ts'
 import { getLogger } from '../system/logger.ts'
 import { collapseRepeatedSegments, collapseRepeats, isDegenerateTranscript } from './repetition.ts'
@@ -75,7 +74,7 @@ export class ChunkTranscriber {
     try {
       // No hints, neither the words before nor the user's own: where several people speak, Whisper loses sentences by them.
       const options = { language: this.#language, vadFilter: true, listensLonger: true }
-      return await hearWhole(pcm, (piece) => this.#speech.recogniser.transcribe(piece, options))
+      return await this.#speech.recogniser.transcribe(pcm, options)
     } catch (thrown) {
       if (thrown instanceof VyraError && thrown.code === ErrorCode.STTNoAudioData) return null
       // An engine that has died comes back by itself, and hours of work would be lost with it.
