@@ -75,9 +75,7 @@ export function MeetingErrorDialog({ failure, onClose, onForceRestart }: Meeting
         <dd>{info.suggestion}</dd>
       </dl>
       <div className={classes.dialogButtons}>
-        <PhysicalButton onClick={onClose}>
-          {t(info.category === 'importing' ? 'meetings.error.waitForImport' : 'common.close')}
-        </PhysicalButton>
+        <PhysicalButton onClick={onClose}>{t('common.close')}</PhysicalButton>
         {info.recoveries.map(recoveryButton)}
       </div>
     </Modal>

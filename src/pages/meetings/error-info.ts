@@ -36,13 +36,12 @@ const GENERAL_COPY: Copy = { texts: 'general', fallbackCode: 'MEETING_START_ERRO
 
 export function buildMeetingErrorInfo({ context, error }: MeetingFailure, t: Translate): MeetingErrorInfo {
   const { category, recoveries } = presentError({ context, code: error.code })
-  const isImporting = error.reason?.key === 'meetings.failure.importing'
   const { texts, fallbackCode } = COPIES[category] ?? GENERAL_COPY
   const text = (part: 'title' | 'message' | 'reason' | 'suggestion') => t(`meetings.error.${texts}.${part}`)
   const own = error.reason && explainError(error, t)
   return {
-    category: isImporting ? 'importing' : category,
-    title: isImporting ? t('meetings.importing') : text('title'),
+    category,
+    title: text('title'),
     code: error.code ?? fallbackCode,
     message: own?.whatHappened ?? text('message'),
     // What the kind supposes is wrong where the cause is known.
@@ -53,6 +52,5 @@ export function buildMeetingErrorInfo({ context, error }: MeetingFailure, t: Tra
 }
 
 export function forceRestartLabel(category: string, t: Translate): string {
-  if (category === 'importing') return t('meetings.error.cancelImport')
   return t(category === 'collision' ? 'meetings.error.forceStart' : 'meetings.error.forceRetry')
 }
