@@ -1,5 +1,5 @@
 import { expect, test } from 'vitest'
-import { chooseLanguage, findLanguages, type Likelihoods, rememberLanguage } from './language-choice.ts'
+import { chooseLanguage, findLanguages, type Likelihoods } from './language-choice.ts'
 
 test('a language wins that is likely both by its sound and for the person', () => {
   const table: [expected: string, likelihoods: Likelihoods, seconds: number, own: string[], latest?: string][] = [
@@ -69,12 +69,4 @@ test('unclear words are in the language of the rest, and of what was said before
     { likelihoods: { ja: 0.64, ko: 0.21 }, seconds: 2 },
   ]
   expect(findLanguages(accented, ['en']).map(({ language }) => language)).toEqual(['ko', 'ko', 'ko'])
-})
-
-test('unclear German is told from all that it sounds like', () => {
-  rememberLanguage(undefined)
-  // "Schreib mir eine Nachricht" and "Der Zug hat eine Stunde Verspätung", with an accent.
-  const likelihoods = { yi: 0.405, cy: 0.141, la: 0.137, nl: 0.069, de: 0.057, en: 0.01 }
-  expect(findLanguages([{ likelihoods, seconds: 3.1 }], ['en'], true)).toMatchObject([{ language: 'de' }])
-  expect(findLanguages([{ likelihoods: { af: 0.9, de: 0.05 }, seconds: 3 }], ['af'], true)[0]?.language).toBe('af')
 })

@@ -16,18 +16,6 @@ export interface LanguageFound {
 /** What Whisper learnt most of. It takes unclear speech for any of the others. */
 const COMMON = 'en zh de es ru ko fr ja pt tr pl ca nl ar sv it id hi fi vi th'.split(' ')
 
-/** What Whisper takes German for where it isn't quite clear. Hardly anybody dictates in these: Luxembourgish, Yiddish, Afrikaans. */
-const LIKE_GERMAN = ['lb', 'yi', 'af']
-
-function withGerman<Part extends Sound>(part: Part, own: string[]): Part {
-  const likelihoods = { ...part.likelihoods }
-  for (const language of LIKE_GERMAN.filter((each) => !own.includes(each))) {
-    likelihoods.de = (likelihoods.de ?? 0) + (likelihoods[language] ?? 0)
-    delete likelihoods[language]
-  }
-  return { ...part, likelihoods }
-}
-
 /** The program is at home in Korea: many speak it whatever language their program is in. */
 const HOME = 'ko'
 /** How likely a language is before anything is heard, compared with a common one: measured with several voices. */
@@ -118,8 +106,7 @@ export function rememberLanguage(language: string | undefined): void {
 }
 
 /** Tells the languages of a recording's parts. Its first words are expected in the language of the rest. */
-export function findLanguages<Part extends Sound>(heard: Part[], own: string[], isPartial = false) {
-  const parts = heard.map((part) => withGerman(part, own))
+export function findLanguages<Part extends Sound>(parts: Part[], own: string[], isPartial = false) {
   let before = parts.length > 1 ? rankLanguages(parts, own, latest)[0]?.[0] : latest
   const found = parts.map((part): Part & LanguageFound => {
     const choice = chooseLanguage(part, own, before)
