@@ -49,7 +49,6 @@ export class AssemblyAIDriver implements STTDriver {
       const audioUrl = await uploadAudio(settings, pcmToWav(pcm))
       const job = await followJob(settings, await startJob(settings, audioUrl, options))
       return completeResult(
-        job,
         {
           text: job.text,
           language: job.language_code,

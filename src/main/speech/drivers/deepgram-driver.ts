@@ -59,7 +59,6 @@ export class DeepgramDriver implements STTDriver {
       const channel = reply.results?.channels?.[0]
       const best = channel?.alternatives?.[0]
       return completeResult(
-        reply,
         {
           text: best?.transcript,
           language: channel?.detected_language,

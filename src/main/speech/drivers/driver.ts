@@ -94,12 +94,11 @@ interface ProviderAnswer<Part> {
  * status says, and another engine may still hear the words.
  */
 export function completeResult<Part>(
-  reply: object,
   answer: ProviderAnswer<Part>,
   request: { pcm: Uint8Array; options: STTTranscribeOptions; began: number },
 ): TranscriptionResult {
-  const text = typeof answer.text === 'string' ? answer.text.trim() : null
-  if (text === null || (text === '' && 'error' in reply && reply.error)) throw refusalIn(reply)
+  if (typeof answer.text !== 'string') throw failed('응답에 텍스트가 없습니다.').because('error.serverFailed')
+  const text = answer.text.trim()
   if (!text) throw new VyraError(ErrorCode.STTNoAudioData, '인식된 음성이 없습니다.')
   const { language, segment, confidence = 1 } = answer
   const duration =
@@ -120,16 +119,6 @@ export function completeResult<Part>(
     duration,
     processingTime: Date.now() - request.began,
   }
-}
-
-/** In the provider's own words, where an answer without text has some. */
-function refusalIn(reply: object): VyraError {
-  const { error, promptFeedback } = reply as { error?: unknown; promptFeedback?: { blockReason?: unknown } }
-  const words = [messageInsideError(reply), error, promptFeedback?.blockReason]
-  const reason = words.find((text): text is string => typeof text === 'string' && text !== '')
-  return reason
-    ? failed(reason).because('error.speechRefused', { reason })
-    : failed('응답에 텍스트가 없습니다.').because('error.serverFailed')
 }
 
 export const failed = (message: string) => new VyraError(ErrorCode.STTTranscriptionFailed, message)

@@ -52,7 +52,7 @@ export class GoogleDriver implements STTDriver {
         )
       }
       const reply = await readReply<Reply>(response)
-      return completeResult(reply, { text: spokenText(reply), confidence: 0.99 }, { pcm, options, began })
+      return completeResult({ text: spokenText(reply), confidence: 0.99 }, { pcm, options, began })
     })
   }
 

@@ -103,7 +103,6 @@ abstract class OpenAICompatibleDriver implements STTDriver {
       const isOwnServer = profile.required === 'baseUrl'
       const reply = await readReply<TranscriptionReply>(response, isOwnServer ? 'error.speechAddress' : undefined)
       return completeResult(
-        reply,
         {
           text: typeof reply.text === 'string' ? joinSpokenLines(reply.text) : undefined,
           language: reply.language,
