@@ -1,16 +1,22 @@
-import { createServer } from 'node:http'
+import { createServer, type IncomingHttpHeaders } from 'node:http'
 import type { AddressInfo } from 'node:net'
-import { refusalOf, type SpeechRequest } from './refusals.ts'
+
+interface SpeechRequest {
+  service: string
+  path: string
+  authorization: string | undefined
+  headers: IncomingHttpHeaders
+  body: string
+  /** A form's fields in order: texts with their values, files with name, type and size. */
+  fields: [name: string, value: string][]
+}
 
 interface Answer {
   status?: number
   body: unknown
 }
 
-/**
- * The speech services on one loopback port, each below a path of its own name. They refuse what the real ones
- * refuse (`refusals.ts`); everything else gets the next of `answers`.
- */
+/** The speech services on one loopback port, each below a path of its own name. A request gets the next of `answers`. */
 export async function startSpeechServices() {
   const requests: SpeechRequest[] = []
   const answers: Answer[] = []
@@ -29,10 +35,8 @@ export async function startSpeechServices() {
       typeof value === 'string' ? value : `${value.name} ${value.type} ${value.size}`,
     ])
     const { authorization } = headers
-    const seen = { service, path, authorization, headers, body: bytes.toString('latin1'), fields }
-    requests.push(seen)
-    const refusal = refusalOf(seen)
-    const { status = 200, body } = refusal ?? answers.shift() ?? { status: 500, body: 'nothing left to answer' }
+    requests.push({ service, path, authorization, headers, body: bytes.toString('latin1'), fields })
+    const { status = 200, body } = answers.shift() ?? { status: 500, body: 'nothing left to answer' }
     reply.writeHead(status).end(typeof body === 'string' ? body : JSON.stringify(body))
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))

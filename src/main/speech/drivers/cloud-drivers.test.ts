@@ -177,20 +177,17 @@ test.each(drivers)('$id asks for a missing key without any request', async (driv
   expect(services.requests).toEqual([])
 })
 
-test.each(drivers)(
-  '$id is tested with the user’s own model and words, and says what the service says',
-  async (driver) => {
-    answer({ body: { upload_url: 'https://files.invalid/1' } })
-    expect(await driver.testConnection(config(driver, { modelId: 'nova-0' }), HINTED)).toMatchObject(
-      driver.id === 'deepgram'
-        ? { success: false }
-        : {
-            success: false,
-            reason: { key: 'error.speechRefused', values: { reason: expect.stringContaining('nova-0') } },
-          },
-    )
-  },
-)
+test.each(drivers)('$id is tested with the user’s own model, and says what the service says', async (driver) => {
+  const refusal = 'There is no such model'
+  if (driver.id === 'assemblyai') {
+    answer({ body: { upload_url: 'https://files.invalid/1' } }, { status: 400, body: { error: refusal } })
+  } else answer({ status: 400, body: { err_msg: refusal, error: { message: refusal } } })
+  expect(await driver.testConnection(config(driver, { modelId: 'nova-0' }), HINTED)).toMatchObject({
+    success: false,
+    reason: { key: 'error.speechRefused', values: { reason: refusal } },
+  })
+  expect(JSON.stringify(services.requests.at(-1))).toContain('nova-0')
+})
 
 test('a test that gets no answer ends after 10 s', async () => {
   vi.useFakeTimers()
