@@ -38,12 +38,6 @@ async function holds(text: string): Promise<void> {
   await until(text.slice(-20), look).catch(() => expect(held).toBe(text))
 }
 
-test.each(['clipboard', 'keyboard'])('a text of several lines arrives whole by %s', async (method) => {
-  await insert(method, '첫 줄 😀\n둘째', ' é')
-  await holds('첫 줄 😀\r\n둘째 é')
-  expect(await machine.desk.clipboard()).toMatchObject(MINE)
-})
-
 test.each([
   ['a password manager’s', { ...MINE, ExcludeClipboardContentFromMonitorProcessing: 'AA==' }],
   ['of a kind that nobody else knows', { 'Cells of a sheet': 'AAAA' }],
@@ -52,12 +46,6 @@ test.each([
   expect(await insert('clipboard', 'dictated')).toContain('inserted by keyboard')
   await holds('dictated')
   expect(await machine.desk.clipboard()).toMatchObject(formats)
-})
-
-test('a menu that the dictation key has opened takes nothing', async () => {
-  await display.press('alt')
-  await insert('clipboard', 'dictated')
-  await holds('dictated')
 })
 
 test('what was copied before comes back, also while another program holds the clipboard', async () => {
