@@ -1,5 +1,4 @@
-import { execFileSync } from 'node:child_process'
-import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
@@ -10,14 +9,13 @@ import { pretendSpeechModel, writeProgram } from '../e2e/support/stand-ins.ts'
 import { startBackend } from '../outside/cloud/backend.ts'
 import { makeCertificate } from '../outside/cloud/certificate.ts'
 import { startModelServer } from '../outside/model-server/server.ts'
-import { processTree } from './support/processes.ts'
+import { tell } from './support/figures.ts'
 
 /** What the program costs beside someone who does nothing, with all that watches switched on. */
-const SUGGESTION_MS = 20_000
-const SETTLE_MS = 5000
+const SETTLE_MS = 10_000
 const IDLE_MS = 60_000
+const TICK_MS = 10
 
-execFileSync(process.execPath, ['scripts/build.mjs'])
 const folder = mkdtempSync(join(tmpdir(), 'vyra-idle-'))
 const file = (name: string) => join(folder, name)
 pretendSpeechModel(file('data'))
@@ -62,13 +60,11 @@ try {
   await program.startAgain(page.headers.get('location') ?? '')
   await until('the account', () => program.output().includes('Initial sync done'))
   await desktop.openEditor('A few words.')
-  await display.type('And some more')
-  await program.popup('suggestion-overlay')
   await pause(SETTLE_MS)
-  await measure('under a suggestion', SUGGESTION_MS)
-  await until('its end', () => program.output().includes('제안 표시 수명 만료'), 60_000)
-  await pause(SETTLE_MS)
-  await measure('idle', IDLE_MS)
+  const before = processorTime(program.pid)
+  await pause(IDLE_MS)
+  const share = (processorTime(program.pid) - before) / IDLE_MS
+  tell('Idle, with all that watches switched on', `${(100 * share).toFixed(2)} % of a core`)
 } catch (failure) {
   console.error(program.output().split('\n').slice(-40).join('\n'))
   throw failure
@@ -82,15 +78,30 @@ try {
 }
 process.exit()
 
-async function measure(state: string, duration: number): Promise<void> {
-  const before = new Map(processTree(program.pid).map(({ id, cpuMs }) => [id, cpuMs]))
-  const asked = backend.requests.length
-  await pause(duration)
-  const after = processTree(program.pid)
-  const cpuMs = after.reduce((sum, { id, cpuMs }) => sum + cpuMs - (before.get(id) ?? 0), 0)
-  const megabytes = after.reduce((sum, process) => sum + process.megabytes, 0)
-  console.log(
-    `${`all processes, ${state}`.padEnd(40)} ${((cpuMs * 100) / duration).toFixed(2)} % of a core, ` +
-      `${Math.round(megabytes)} MB, ${backend.requests.length - asked} requests to the cloud`,
-  )
+/** Milliseconds that a process and all those that it started have worked. */
+function processorTime(root: number): number {
+  const processes = readdirSync('/proc')
+    .filter((name) => /^\d+$/.test(name))
+    .map((name) => {
+      // The name before may hold spaces and brackets.
+      const [, parent, ...fields] = read(`/proc/${name}/stat`)
+        .replace(/^.*\) /s, '')
+        .split(' ')
+      return { id: Number(name), parent: Number(parent), time: (Number(fields[9]) + Number(fields[10])) * TICK_MS }
+    })
+  const timeOf = (id: number): number =>
+    processes.reduce(
+      (sum, process) => sum + (process.id === id ? process.time : process.parent === id ? timeOf(process.id) : 0),
+      0,
+    )
+  return timeOf(root)
+}
+
+/** Empty for one that has just ended. */
+function read(path: string): string {
+  try {
+    return readFileSync(path, 'utf8')
+  } catch {
+    return ''
+  }
 }

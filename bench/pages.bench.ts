@@ -1,35 +1,16 @@
-import { execFileSync } from 'node:child_process'
-import { readFileSync, statSync } from 'node:fs'
-import { join } from 'node:path'
-import { gzipSync } from 'node:zlib'
 import type { Page } from 'playwright-core'
 import { type Program, startProgram } from '../e2e/support/program.ts'
 import { manyRecords, writeRecords } from '../e2e/support/records.ts'
-import { report } from './support/figures.ts'
+import { tellDurations } from './support/figures.ts'
 
 const RECORDS = 10_000
-const root = join(import.meta.dirname, '..')
-execFileSync(process.execPath, [join(root, 'scripts/build.mjs')])
-reportFirstChunk()
+const PAGES = ['Records', 'Dictionary', 'Settings']
 
 const program = await startProgram({ settings: { onboardingCompleted: true } })
 try {
   await measure(program)
 } finally {
   await program.stop()
-}
-
-/** What the window reads before it can show anything. */
-function reportFirstChunk(): void {
-  const page = join(root, 'dist/renderer/index.html')
-  const files = [...readFileSync(page, 'utf8').matchAll(/(?:src|href)="([^"]+\.(?:js|css))"/g)].map(([, name]) =>
-    join(page, '..', name ?? ''),
-  )
-  const kilobytes = (sizes: number[]) => Math.round(sizes.reduce((sum, size) => sum + size, 0) / 1000)
-  const packed = kilobytes(files.map((file) => gzipSync(readFileSync(file)).length))
-  process.stdout.write(
-    `First chunk of the main window: ${kilobytes(files.map((file) => statSync(file).size))} kB (${packed} kB packed)\n`,
-  )
 }
 
 async function measure({ main, dataFolder }: Program): Promise<void> {
@@ -40,19 +21,14 @@ async function measure({ main, dataFolder }: Program): Promise<void> {
   // As long as a person looks at the first page, whose idle time fetches the others.
   await main.waitForTimeout(5000)
 
-  const opened: Record<string, number[]> = { Records: [], Dictionary: [], Settings: [] }
+  const opened: number[] = []
   for (let round = 0; round < 10; round++) {
-    for (const [index, name] of Object.keys(opened).entries()) opened[name]?.push(await openPage(main, index + 1))
+    for (const index of PAGES.keys()) opened.push(await openPage(main, index + 1))
   }
-  for (const [name, [first = 0, ...later]] of Object.entries(opened)) {
-    report(`${name}, first click to painted page`, [first])
-    report(`${name}, later clicks to painted page`, later)
-  }
-
+  tellDurations(`Click to painted page (${PAGES.join(', ')})`, opened)
   await openPage(main, 1)
-  report(`Frames while scrolling through ${RECORDS} records, read on the way`, await scroll(main, 1))
-  report('Frames while scrolling back through them', await scroll(main, -1))
-  report('From a key in the search field to its picture', await typeInSearch(main))
+  tellDurations(`Frames while scrolling through ${RECORDS.toLocaleString()} records`, await scroll(main))
+  tellDurations('Key in the search field to its picture', await typeInSearch(main))
 }
 
 /** Milliseconds from the click to the frame after the one that draws the page's heading. */
@@ -70,16 +46,16 @@ function openPage(main: Page, entry: number): Promise<number> {
   }, entry)
 }
 
-/** Durations of the frames while a person turns the wheel, down to the end and back. */
-function scroll(main: Page, direction: 1 | -1): Promise<number[]> {
-  return main.evaluate(async (sign) => {
+/** Durations of the frames while a person turns the wheel down to the end. */
+function scroll(main: Page): Promise<number[]> {
+  return main.evaluate(async () => {
     const viewport = document.querySelector<HTMLElement>('main [data-overlayscrollbars-viewport]')
     if (!viewport) throw new Error('There is nothing to scroll')
     const frames: number[] = []
     let last = performance.now()
     for (let still = 0; still < 60; ) {
       const before = viewport.scrollTop
-      viewport.scrollTop += sign * 400
+      viewport.scrollTop += 400
       await new Promise((resolve) => requestAnimationFrame(resolve))
       const now = performance.now()
       frames.push(now - last)
@@ -87,7 +63,7 @@ function scroll(main: Page, direction: 1 | -1): Promise<number[]> {
       still = viewport.scrollTop === before ? still + 1 : 0
     }
     return frames
-  }, direction)
+  })
 }
 
 /** Milliseconds from each key in the search field to the frame that shows it. */

@@ -1,53 +1,27 @@
-const UNITS: [name: string, milliseconds: number][] = [
-  ['s', 1000],
-  ['ms', 1],
-  ['µs', 1e-3],
-  ['ns', 1e-6],
-]
-
-function duration(milliseconds: number): string {
-  const [name, size] = UNITS.find(([, unit]) => Math.abs(milliseconds) >= unit) ?? ['ns', 1e-6]
-  return `${Number((milliseconds / size).toPrecision(3))} ${name}`
+/** A line of the table that `npm run bench` prints. */
+export function tell(figure: string, value: string): void {
+  process.stdout.write(`${figure.padEnd(60)} ${value}\n`)
 }
 
-/** Prints what tells whether a person notices: the usual case and the bad one of twenty. Durations in milliseconds. */
-export function report(figure: string, durations: number[], fastest?: number): void {
+/** The usual case, and the worst of twenty. Durations in milliseconds. */
+export function tellDurations(figure: string, durations: number[]): void {
+  tell(figure, `${readable(at(0.5, durations))}, worst of twenty ${readable(at(0.95, durations))}`)
+}
+
+export const median = (durations: number[]) => at(0.5, durations)
+
+export function readable(duration: number): string {
+  const round = (number: number) => Number(number.toPrecision(2))
+  return duration < 1000 ? `${round(duration)} ms` : `${round(duration / 1000)} s`
+}
+
+export async function timed(work: () => unknown): Promise<number> {
+  const startedAt = performance.now()
+  await work()
+  return performance.now() - startedAt
+}
+
+function at(share: number, durations: number[]): number {
   const sorted = durations.toSorted((one, other) => one - other)
-  const at = (share: number) => sorted[Math.max(0, Math.ceil(sorted.length * share) - 1)] ?? Number.NaN
-  const columns = [`median ${duration(at(0.5))}`, `p95 ${duration(at(0.95))}`, `max ${duration(at(1))}`]
-  if (fastest) columns.push(`×${(at(0.5) / fastest).toFixed(2)}`)
-  process.stdout.write(
-    `${figure.padEnd(64)} ${columns
-      .map((column) => column.padEnd(16))
-      .join('')
-      .trimEnd()}\n`,
-  )
-}
-
-export const median = (durations: number[]) =>
-  durations.toSorted((one, other) => one - other)[Math.ceil(durations.length / 2) - 1] ?? Number.NaN
-
-/**
- * Measures works that take turns, so that a busy moment of the machine strikes all of them, and
- * compares them with the fastest. `repeats` is for works too short for the clock.
- */
-export async function compare(
-  works: Record<string, () => unknown>,
-  { rounds = 100, repeats = 1 } = {},
-): Promise<Record<string, number[]>> {
-  const durations: Record<string, number[]> = Object.fromEntries(Object.keys(works).map((name) => [name, []]))
-  const warmUp = Math.ceil(rounds / 10)
-  for (let round = -warmUp; round < rounds; round++) {
-    for (const [name, work] of Object.entries(works)) {
-      const startedAt = performance.now()
-      for (let repeat = 0; repeat < repeats; repeat++) {
-        const working = work()
-        if (working instanceof Promise) await working
-      }
-      if (round >= 0) durations[name]?.push((performance.now() - startedAt) / repeats)
-    }
-  }
-  const fastest = Object.keys(works).length > 1 ? Math.min(...Object.values(durations).map(median)) : undefined
-  for (const [name, list] of Object.entries(durations)) report(name, list, fastest)
-  return durations
+  return sorted[Math.ceil(sorted.length * share) - 1] ?? Number.NaN
 }

@@ -10,12 +10,11 @@ const STOPPED_MS = 700
 /** Somebody who types into a field that the running correction service reads and changes. */
 export class Typist {
   text = ''
-  readonly decisions: number[] = []
-  #corrections: readonly TypoCorrection[] = []
+  #correction: TypoCorrection | undefined
   #field = 1
   readonly #service: TypoCorrectionService
 
-  constructor(rules: TypoRulesAccess, ownTexts: { text: string; count: number }[] = []) {
+  constructor(rules: TypoRulesAccess) {
     const ports = {
       replaceBeforeCaret: async (deleteCount: number, text: string, options?: { canApply?: () => boolean }) => {
         if (!options?.canApply?.()) return false
@@ -29,13 +28,13 @@ export class Typist {
       expectProgrammaticInsert: () => () => {},
       foregroundHandle: () => this.#field,
       readAgain() {},
-      recentTexts: () => ownTexts,
+      recentTexts: () => [],
       warmModel: () => null,
       async *generate() {},
     } satisfies TypoCorrectionDeps
     this.#service = new TypoCorrectionService(ports, rules)
     this.#service.on('corrected', ({ corrections }) => {
-      this.#corrections = corrections
+      this.#correction = corrections[0]
     })
   }
 
@@ -46,9 +45,8 @@ export class Typist {
   }
 
   /** What is corrected when the typist rests here. */
-  async rest(hasStopped = true): Promise<readonly TypoCorrection[]> {
-    this.#corrections = []
-    const startedAt = performance.now()
+  async rest(hasStopped = true): Promise<TypoCorrection | undefined> {
+    this.#correction = undefined
     const handling = this.#service.handleTypingContext(
       typedContext(this.text, { windowHandle: this.#field, idleMs: hasStopped ? STOPPED_MS : AFTER_WORD_MS }),
     )
@@ -61,7 +59,6 @@ export class Typist {
         this.#service.on('settled', done).on('corrected', done)
       })
     }
-    this.decisions.push(performance.now() - startedAt)
-    return this.#corrections
+    return this.#correction
   }
 }

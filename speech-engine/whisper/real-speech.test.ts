@@ -5,8 +5,16 @@ import { modelFile } from '../models/model-files.ts'
 import { WhisperModel } from './whisper-model.ts'
 
 /** Real sentences, and the model that comes with the program. */
-const read = (name: string) =>
-  execFileSync('sox', [join(import.meta.dirname, '../../e2e/recordings', name), '-t', 'raw', '-'])
+const read = (name: string, ...effects: string[]) =>
+  execFileSync('sox', [
+    join(import.meta.dirname, '../../e2e/recordings', name),
+    '-b',
+    '16',
+    '-t',
+    'raw',
+    '-',
+    ...effects,
+  ])
 
 let model: WhisperModel
 beforeAll(async () => {
@@ -44,15 +52,13 @@ test('whoever changes the language between two sentences loses neither', async (
 })
 
 test('Chinese is written in the characters that the person uses', async () => {
-  const recording = join(import.meta.dirname, '../../bench/recordings/sentences/zh.ogg')
-  const move = execFileSync('sox', [recording, '-b', '16', '-t', 'raw', '-', 'trim', '10.56', '=14.23'])
+  const move = read('zh.ogg', 'trim', '10.56', '=14.23')
   expect((await hear(move)).text).toMatch(/我们在帮她/)
   expect((await hear(move, 'auto', ['zh-Hant', 'en'])).text).toMatch(/我們在幫她/)
 })
 
 test('learned words are never written down for a noise', async () => {
-  const recording = join(import.meta.dirname, '../../bench/recordings/noises/keys.ogg')
-  const keys = execFileSync('sox', [recording, '-b', '16', '-t', 'raw', '-', 'trim', '0', '1.2'])
+  const keys = read('keys.ogg', 'trim', '0', '1.2')
   const learned =
     '용어: 보고서 회의 김민수 팀장님 GitHub 고객 청구서 부산 예산 서버 계약서 견적서 디자인 금요일 배포 프로젝트 대시보드 일정 내일 박지훈.'
   expect((await hear(keys, 'ko', ['ko'], learned)).text).not.toMatch(/고객|청구서/)
@@ -69,7 +75,6 @@ test('no recording leaves anything behind for the next ones', async () => {
 })
 
 test('a short answer is heard that a recording begins with', async () => {
-  const recording = join(import.meta.dirname, '../../bench/recordings/sentences/fr.ogg')
-  const answer = execFileSync('sox', [recording, '-b', '16', '-t', 'raw', '-', 'trim', '1.449', '0.45'])
+  const answer = read('fr.ogg', 'trim', '1.449', '0.45')
   expect((await hear(answer, 'fr', ['fr'])).text).toMatch(/^Non/i)
 })

@@ -19,7 +19,7 @@ import { secureWipeAudioChunks, secureZeroBuffer } from './secure-memory.ts'
 /** 60 ms of audio. */
 const FRAME_SIZE_BYTES = (AUDIO_FORMAT.SAMPLE_RATE * AUDIO_FORMAT.BYTES_PER_SAMPLE * 60) / 1000
 /** The recorder still holds this much when a stop is asked for. */
-export const TAIL_WAIT_MS = 80
+const TAIL_WAIT_MS = 80
 
 type CaptureState = 'idle' | 'starting' | 'capturing' | 'stopping' | 'error'
 export type CaptureStopReason = 'manual' | 'device-lost' | 'error'
