@@ -1,5 +1,5 @@
-import { continueWith, prepareDependencies, prepareElectron, prepareSystem } from './setup.mjs'
+import { continueWith, prepareDependencies, prepareSystem } from './setup.mjs'
 
 prepareDependencies()
-prepareSystem(prepareElectron() ? 'start' : 'start in an older Electron')
+prepareSystem('start')
 continueWith('run.mjs', process.argv.slice(2))
