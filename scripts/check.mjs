@@ -1,8 +1,7 @@
 import { spawn } from 'node:child_process'
-import { existsSync, globSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { delimiter, join, relative } from 'node:path'
-import { electron, windowsElectron } from './real-electron/places.ts'
 import { hasWine, root } from './setup.mjs'
 
 /** All that must hold, side by side where it doesn't disturb: `npm test`, and in CI. */
@@ -86,8 +85,9 @@ const types = async () => {
 }
 
 const startedAt = performance.now()
-const [isBuilt] = await Promise.all([
+const [isBuilt, hasElectron] = await Promise.all([
   check('build', 'node scripts/build.mjs'),
+  check('a real Electron to try it on', 'node scripts/real-electron/prepare.mjs'),
   check('build of Whisper', 'node scripts/build-whisper.mjs'),
   types(),
   check('lint and format', 'biome ci --colors=off --diagnostic-level=error .'),
@@ -95,19 +95,12 @@ const [isBuilt] = await Promise.all([
   check('folders', 'node scripts/check-folders.mjs'),
   check('exports', 'node scripts/check-exports.mjs'),
   check('parts for all systems', 'node scripts/check-systems.mjs'),
-  check('a real Electron to try it on', 'node scripts/real-electron/prepare.mjs'),
   hasWine() && check('a Windows to try it on', 'node e2e/support/windows/tools.ts'),
 ])
 // Many of them keep to the clock, so that nothing else may run beside them.
 await test('unit tests', '')
-const hasElectron = existsSync(electron)
-if (isBuilt && hasElectron) {
-  const exclusion = hasWine() && existsSync(windowsElectron) ? '' : " --exclude '**/windows-*.test.ts'"
-  await test('end-to-end tests', `--config e2e/vitest.config.ts${exclusion}`)
-} else {
-  total.failed += globSync('e2e/**/*.test.ts', { cwd: root }).length
-  failures.push(`end-to-end tests (there is no ${isBuilt ? 'Electron to try them on' : 'build to test'})`)
-}
+if (isBuilt && hasElectron) await test('end-to-end tests', '--config e2e/vitest.config.ts')
+else failures.push('end-to-end tests (there is nothing to try)')
 rmSync(folder, { recursive: true, force: true })
 
 console.log(`\nAll of it took ${((performance.now() - startedAt) / 1000).toFixed(0)} s`)

@@ -54,7 +54,7 @@ const folder = mkdtempSync(join(tmpdir(), 'vyra-look-'))
 process.once('exit', () => rmSync(folder, { recursive: true, force: true }))
 try {
   await (isWindows ? prepareWindowsElectron() : prepareElectron())
-  await prepareProgram(isWindows ? { system: 'win32-x64', node: 16, chromium: 108 } : { program: folder })
+  await (isWindows ? prepareProgram('win32-x64') : prepareProgram('linux-x64', folder))
 } catch (failure) {
   console.error(failure.message)
   process.exit(1)

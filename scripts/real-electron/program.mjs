@@ -7,6 +7,8 @@ import { prepareSqlite } from './sqlite.mjs'
 
 const project = join(import.meta.dirname, '../..')
 const shims = join(import.meta.dirname, 'shims')
+/** What the Electron of each system can run. */
+const BUILT_FOR = { 'linux-x64': { node: 18, chromium: 114 }, 'win32-x64': { node: 16, chromium: 108 } }
 /** What the program and its packer read beside the build. */
 const BESIDE = [
   ...['resources', 'sidecar', 'speech-engine', 'build', 'node_modules', 'outside', 'package-lock.json'],
@@ -33,12 +35,8 @@ const LATE_PACKAGE = /\bimport\(("[@\w][^"]*")\)/g
  * Builds the program for an Electron that is older than the one that it is written for, without a change in its code,
  * and answers the folder to start. By default for the one of `prepareElectron`.
  */
-export async function prepareProgram({
-  system = 'linux-x64',
-  node = 18,
-  chromium = 114,
-  program = programFor(system),
-} = {}) {
+export async function prepareProgram(system = 'linux-x64', program = programFor(system)) {
+  const { node, chromium } = BUILT_FOR[system]
   const [packages, sqlite] = await Promise.all([preparePackages(), prepareSqlite(system)])
   const library = readFileSync(join(packages, 'node_modules/core-js-bundle/minified.js'), 'utf8')
   const forPages = `${library}\n${readFileSync(join(shims, 'abort-any.js'), 'utf8')}`

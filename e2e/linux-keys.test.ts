@@ -3,19 +3,24 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { BrowserWindow } from 'electron'
 import { afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
-import { announcePower, messagesTo, pressShortcut, request, resetDesktop } from '../../../desktop-stand-in/steering.ts'
-import { until } from '../../../e2e/support/display.ts'
-import { pressTwice } from '../../../e2e/support/double-press.ts'
-import { openLastingDisplay } from '../../../e2e/support/lasting-display.ts'
-import { ErrorCode } from '../../shared/errors.ts'
-import { kb, VK } from '../../shared/keys/binding.ts'
-import { configSet, initInMemoryConfig } from '../settings/config-service.ts'
-import { acquireGlobalInputHook, keysHeardUntil, onGlobalInput, tellOfInput } from '../system/global-input-hook.ts'
-import { VK_TO_UIOHOOK } from '../system/key-codes.ts'
-import { trackModifierKeys, waitForModifiersReleased } from '../system/key-state.ts'
-import type { KeyBindingTriggerEvent } from './binding-trigger.ts'
-import { getKeyBindingService } from './key-binding-service.ts'
-import { registerKeyBindingHandlers } from './requests.ts'
+import { announcePower, messagesTo, pressShortcut, request, resetDesktop } from '../desktop-stand-in/steering.ts'
+import type { KeyBindingTriggerEvent } from '../src/main/keys/binding-trigger.ts'
+import { getKeyBindingService } from '../src/main/keys/key-binding-service.ts'
+import { registerKeyBindingHandlers } from '../src/main/keys/requests.ts'
+import { configSet, initInMemoryConfig } from '../src/main/settings/config-service.ts'
+import {
+  acquireGlobalInputHook,
+  keysHeardUntil,
+  onGlobalInput,
+  tellOfInput,
+} from '../src/main/system/global-input-hook.ts'
+import { VK_TO_UIOHOOK } from '../src/main/system/key-codes.ts'
+import { trackModifierKeys, waitForModifiersReleased } from '../src/main/system/key-state.ts'
+import { ErrorCode } from '../src/shared/errors.ts'
+import { kb, VK } from '../src/shared/keys/binding.ts'
+import { until } from './support/display.ts'
+import { pressTwice } from './support/double-press.ts'
+import { openLastingDisplay } from './support/lasting-display.ts'
 
 /** The keyboard's own numbers: names would be looked up, and typed with made-up modifiers. */
 const RIGHT_ALT = '108'

@@ -6,19 +6,19 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
-import { chromiumPath } from '../../../desktop-stand-in/chromium-path.ts'
-import { keepClipboardIn } from '../../../desktop-stand-in/clipboard.ts'
-import { end, until } from '../../../e2e/support/display.ts'
-import { openLastingDisplay } from '../../../e2e/support/lasting-display.ts'
-import { ScreenContextService } from '../screen-context/screen-context-service.ts'
-import { getFocusedWindow } from '../system/focused-window.ts'
-import { trackModifierKeys } from '../system/key-state.ts'
-import { NutKeyboardPort } from '../system/synthetic-keys.ts'
-import { followTakeover } from '../system/x11/clipboard-owner.ts'
-import { askX11Display } from '../system/x11/display.ts'
-import { openX11Keyboard, XKB_CORE_KEYBOARD } from '../system/x11/keyboard.ts'
-import { pressOnX11 } from '../system/x11/keys.ts'
-import { TextInsertService } from './text-insert-service.ts'
+import { chromiumPath } from '../desktop-stand-in/chromium-path.ts'
+import { keepClipboardIn } from '../desktop-stand-in/clipboard.ts'
+import { TextInsertService } from '../src/main/insertion/text-insert-service.ts'
+import { ScreenContextService } from '../src/main/screen-context/screen-context-service.ts'
+import { getFocusedWindow } from '../src/main/system/focused-window.ts'
+import { trackModifierKeys } from '../src/main/system/key-state.ts'
+import { NutKeyboardPort } from '../src/main/system/synthetic-keys.ts'
+import { followTakeover } from '../src/main/system/x11/clipboard-owner.ts'
+import { askX11Display } from '../src/main/system/x11/display.ts'
+import { openX11Keyboard, XKB_CORE_KEYBOARD } from '../src/main/system/x11/keyboard.ts'
+import { pressOnX11 } from '../src/main/system/x11/keys.ts'
+import { end, until } from './support/display.ts'
+import { openLastingDisplay } from './support/lasting-display.ts'
 
 const run = promisify(execFile)
 const xdotool = (...steps: string[]) => run('xdotool', steps)
@@ -88,8 +88,8 @@ const PRESSES_BESIDE_THREAD = `
 beforeAll(async () => {
   process.env.DISPLAY = await openLastingDisplay({ windowManager: true })
   // Answers for windows that vanish while they paste.
-  await import('../../../desktop-stand-in/x-display.ts')
-  const { XClipboard } = await import('../../../desktop-stand-in/x-clipboard.ts')
+  await import('../desktop-stand-in/x-display.ts')
+  const { XClipboard } = await import('../desktop-stand-in/x-clipboard.ts')
   keepClipboardIn(new XClipboard())
   await until('a window manager', () => xdotool('get_num_desktops').catch(() => undefined))
 })

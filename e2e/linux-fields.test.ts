@@ -1,7 +1,7 @@
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
-import { type AccessibleDesktop, openAccessibleDesktop } from '../../e2e/support/accessible-desktop.ts'
-import { type Display, openDisplay, until } from '../../e2e/support/display.ts'
-import { readFocusedField } from './focused-field.ts'
+import { readFocusedField } from '../speech-engine/focus/focused-field.ts'
+import { type AccessibleDesktop, openAccessibleDesktop } from './support/accessible-desktop.ts'
+import { type Display, openDisplay, until } from './support/display.ts'
 
 let display: Display
 let desktop: AccessibleDesktop
