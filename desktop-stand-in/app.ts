@@ -8,7 +8,6 @@ import { record } from './recorder.ts'
 import { openWindows } from './window-list.ts'
 
 let isQuitting = false
-let isHoldingLock = false
 let loginItem: Electron.Settings = {}
 const folders = new Map<string, string>()
 
@@ -25,10 +24,6 @@ class App extends EventEmitter {
     appendSwitch() {},
     getSwitchValue: (name: string) =>
       process.argv.find((given) => given.startsWith(`--${name}=`))?.slice(name.length + 3) ?? '',
-  }
-
-  getName(): string {
-    return this.name
   }
 
   setName(name: string): void {
@@ -92,28 +87,19 @@ class App extends EventEmitter {
     } finally {
       isQuitting = false
     }
-    this.#end(0)
+    this.emit('quit', {}, 0)
   }
 
   exit(code = 0): void {
     record('app.exit', [code])
     for (const window of [...openWindows]) window.destroy()
-    this.#end(code)
-  }
-
-  #end(code: number): void {
     this.emit('quit', {}, code)
   }
 
   relaunch(): void {}
 
   requestSingleInstanceLock(): boolean {
-    isHoldingLock = true
-    return isHoldingLock
-  }
-
-  hasSingleInstanceLock(): boolean {
-    return isHoldingLock
+    return true
   }
 
   setAsDefaultProtocolClient(): boolean {

@@ -104,7 +104,7 @@ export class BrowserWindow extends EventEmitter {
     this.#ask('hide')
     if (!this.#isVisible) return
     this.#isVisible = false
-    this.loseFocus()
+    this.#loseFocus()
     this.emit('hide')
   }
 
@@ -116,32 +116,24 @@ export class BrowserWindow extends EventEmitter {
 
   blur(): void {
     this.#ask('blur')
-    this.loseFocus()
+    this.#loseFocus()
   }
 
   #takeFocus(): void {
-    if (!this.#isFocusable || !this.#isVisible) return
-    this.gainFocus()
-  }
-
-  /** The person, or the program, brought the window to the front. */
-  gainFocus(): void {
-    if (focused === this) return
-    focused?.loseFocus()
+    if (!this.#isFocusable || !this.#isVisible || focused === this) return
     focused = this
     this.emit('focus', {})
   }
 
-  loseFocus(): void {
-    if (focused !== this) return
-    focused = null
+  #loseFocus(): void {
+    if (focused === this) focused = null
   }
 
   minimize(): void {
     this.#ask('minimize')
     if (this.#isMinimized) return
     this.#isMinimized = true
-    this.loseFocus()
+    this.#loseFocus()
     this.emit('minimize')
   }
 
@@ -180,7 +172,7 @@ export class BrowserWindow extends EventEmitter {
 
   destroy(): void {
     if (this.#isDestroyed) return
-    this.loseFocus()
+    this.#loseFocus()
     this.#isDestroyed = true
     openWindows.delete(this)
     this.#contents.destroy()

@@ -1,7 +1,4 @@
-/**
- * Answers `import … from 'electron'` where Electron's binary can't run: in tests, and on machines
- * that can't download it. Importing this starts nothing.
- */
+/** Answers `import … from 'electron'` in unit tests. Importing this starts nothing. */
 import { app } from './app.ts'
 import { BrowserWindow } from './browser-window.ts'
 import { ClipboardItem, clipboard } from './clipboard.ts'

@@ -1,6 +1,11 @@
 import type { CreateFromBitmapOptions, Rectangle, Size } from 'electron'
+import { PNG } from 'pngjs'
 import type { Conforms } from './conformity.ts'
-import { cropPixels, encodePng, type Pixels } from './pixels.ts'
+
+/** Rows from the top, four bytes a pixel: blue, green, red, alpha. */
+export interface Pixels extends Size {
+  data: Buffer
+}
 
 export class NativeImage {
   readonly #pixels: Pixels
@@ -36,15 +41,26 @@ export class NativeImage {
   }
 
   toPNG(): Buffer {
-    return encodePng(this.#pixels)
-  }
-
-  toBitmap(): Buffer {
-    return this.#pixels.data
+    const { width, height, data } = this.#pixels
+    const image = new PNG({ width, height })
+    for (let at = 0; at < data.length; at += 4) {
+      const [blue = 0, green = 0, red = 0, alpha = 0] = data.subarray(at, at + 4)
+      image.data.set([red, green, blue, alpha], at)
+    }
+    return PNG.sync.write(image)
   }
 
   crop(area: Rectangle): Electron.NativeImage {
-    return NativeImage.fromPixels(cropPixels(this.#pixels, area))
+    const { width, height, data } = this.#pixels
+    const [left, right] = [area.x, area.x + area.width].map((x) => Math.min(Math.max(x, 0), width)) as [number, number]
+    const [top, bottom] = [area.y, area.y + area.height].map((y) => Math.min(Math.max(y, 0), height)) as [
+      number,
+      number,
+    ]
+    const rows = Array.from({ length: bottom - top }, (_, row) =>
+      data.subarray(((top + row) * width + left) * 4, ((top + row) * width + right) * 4),
+    )
+    return NativeImage.fromPixels({ width: right - left, height: bottom - top, data: Buffer.concat(rows) })
   }
 }
 

@@ -1,14 +1,8 @@
 import { EventEmitter } from 'node:events'
 import type { Conforms } from './conformity.ts'
 
-type DisplayMediaHandler = Parameters<Electron.Session['setDisplayMediaRequestHandler']>[0]
-
 class Session extends EventEmitter {
-  displayMediaHandler: DisplayMediaHandler = null
-
-  setDisplayMediaRequestHandler(handler: DisplayMediaHandler): void {
-    this.displayMediaHandler = handler
-  }
+  setDisplayMediaRequestHandler(): void {}
 
   setPermissionRequestHandler(): void {}
 
@@ -19,10 +13,8 @@ class Session extends EventEmitter {
   flushStorageData(): void {}
 }
 
-const defaultSession = new Session()
-
 export const session = {
-  defaultSession: defaultSession as unknown as Electron.Session,
+  defaultSession: new Session() as unknown as Electron.Session,
   /** The updater's own. */
   fromPartition: () => new Session() as unknown as Electron.Session,
 }

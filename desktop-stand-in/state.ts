@@ -1,5 +1,5 @@
 import type { Display, MessageBoxReturnValue, Rectangle, SaveDialogReturnValue } from 'electron'
-import type { Pixels } from './pixels.ts'
+import type { Pixels } from './native-image.ts'
 
 export function makeDisplay(bounds: Rectangle, more: Partial<Display> = {}): Display {
   const { workArea = bounds, scaleFactor = 1 } = more

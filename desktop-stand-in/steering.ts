@@ -6,7 +6,6 @@ import type {
   RenderProcessGoneDetails,
 } from 'electron'
 import { app } from './app.ts'
-import type { BrowserWindow } from './browser-window.ts'
 import { keepClipboardIn, MemoryClipboard } from './clipboard.ts'
 import { inProcessPage, ipcMain, type Speaker } from './ipc.ts'
 import { recordedCalls } from './recorder.ts'

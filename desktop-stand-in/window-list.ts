@@ -3,7 +3,6 @@ interface OpenWindow {
   close(): void
   destroy(): void
   isDestroyed(): boolean
-  loseFocus(): void
   removeAllListeners(): unknown
   asElectron(): Electron.BrowserWindow
 }

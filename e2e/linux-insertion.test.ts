@@ -6,7 +6,6 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { type Browser, chromium, type Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
-import { chromiumPath } from '../desktop-stand-in/chromium-path.ts'
 import { keepClipboardIn } from '../desktop-stand-in/clipboard.ts'
 import { TextInsertService } from '../src/main/insertion/text-insert-service.ts'
 import { ScreenContextService } from '../src/main/screen-context/screen-context-service.ts'
@@ -17,6 +16,7 @@ import { followTakeover } from '../src/main/system/x11/clipboard-owner.ts'
 import { askX11Display } from '../src/main/system/x11/display.ts'
 import { openX11Keyboard, XKB_CORE_KEYBOARD } from '../src/main/system/x11/keyboard.ts'
 import { pressOnX11 } from '../src/main/system/x11/keys.ts'
+import { chromiumPath } from './support/chromium-path.ts'
 import { end, until } from './support/display.ts'
 import { openLastingDisplay } from './support/lasting-display.ts'
 
@@ -37,24 +37,21 @@ const SHIFT = 50
 const [FREE_KEYS, A] = [136, 0x1000061n]
 
 const CLIPBOARD_OWNER = `
-  await import('./desktop-stand-in/x-display.ts')
-  const { XClipboard } = await import('./desktop-stand-in/x-clipboard.ts')
+  const { XClipboard } = await import('./e2e/support/x-clipboard.ts')
   await new XClipboard().write(new Map([['text/plain', Buffer.from('of another program')]]))
   setInterval(() => {}, 1000)
 `
 
 /** Holds what it is told to, as what a program has left behind at its end. */
 const CLIPBOARD_HEIR = `
-  await import('./desktop-stand-in/x-display.ts')
-  const { XClipboard } = await import('./desktop-stand-in/x-clipboard.ts')
+  const { XClipboard } = await import('./e2e/support/x-clipboard.ts')
   const clipboard = new XClipboard()
   process.stdin.on('data', (text) => clipboard.write(new Map([['text/plain', text]])))
 `
 
 /** Becomes the owner of each copy itself, some time after it. */
 const CLIPBOARD_MANAGER = `
-  await import('./desktop-stand-in/x-display.ts')
-  const { XClipboard } = await import('./desktop-stand-in/x-clipboard.ts')
+  const { XClipboard } = await import('./e2e/support/x-clipboard.ts')
   const clipboard = new XClipboard()
   let last = ''
   while (true) {
@@ -87,9 +84,7 @@ const PRESSES_BESIDE_THREAD = `
 
 beforeAll(async () => {
   process.env.DISPLAY = await openLastingDisplay({ windowManager: true })
-  // Answers for windows that vanish while they paste.
-  await import('../desktop-stand-in/x-display.ts')
-  const { XClipboard } = await import('../desktop-stand-in/x-clipboard.ts')
+  const { XClipboard } = await import('./support/x-clipboard.ts')
   keepClipboardIn(new XClipboard())
   await until('a window manager', () => xdotool('get_num_desktops').catch(() => undefined))
 })

@@ -1,8 +1,8 @@
 import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
-import { launchChromium } from '../../desktop-stand-in/launch-chromium.ts'
 import { type Display, PATIENCE_MS, until } from './display.ts'
+import { launchChromium } from './launch-chromium.ts'
 import { removeFolder } from './remove-folder.ts'
 
 /** Another program's window with one big text field, as a letter or a chat has it. */

@@ -1,5 +1,5 @@
 import { chromium, type Page } from 'playwright-core'
-import { chromiumPath } from '../../desktop-stand-in/chromium-path.ts'
+import { chromiumPath } from './chromium-path.ts'
 
 export interface VoiceService {
   /** What the program sent on the data channel, as types of events. */

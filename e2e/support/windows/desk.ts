@@ -8,6 +8,7 @@ import type { AddressInfo } from 'node:net'
 import { json } from 'node:stream/consumers'
 import { setTimeout as pause } from 'node:timers/promises'
 import koffi from 'koffi'
+import { VK } from '../../../src/shared/keys/binding.ts'
 import {
   allocate,
   closeClipboard,
@@ -24,8 +25,7 @@ import {
   setData,
   sizeOf,
   unlock,
-} from '../../../desktop-stand-in/windows-clipboard-calls.ts'
-import { VK } from '../../../src/shared/keys/binding.ts'
+} from './clipboard-calls.ts'
 
 const user = koffi.load('user32.dll')
 const kernel = koffi.load('kernel32.dll')

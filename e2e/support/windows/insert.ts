@@ -1,8 +1,9 @@
 /** Runs on the Windows machine: `node insert.ts METHOD TEXT...` writes the texts into the focused field. */
 import '../../../desktop-stand-in/register.ts'
 
-const { followWindows } = await import('../../../desktop-stand-in/surrounding-windows.ts')
-await followWindows()
+const { keepClipboardIn } = await import('../../../desktop-stand-in/clipboard.ts')
+const { WindowsClipboard } = await import('./clipboard.ts')
+keepClipboardIn(new WindowsClipboard())
 const { TextInsertService } = await import('../../../src/main/insertion/text-insert-service.ts')
 const service = new TextInsertService()
 await service.warmUp()

@@ -1,5 +1,5 @@
 import { setTimeout as pause } from 'node:timers/promises'
-import type { ClipboardStore } from './clipboard.ts'
+import type { ClipboardStore } from '../../../desktop-stand-in/clipboard.ts'
 import {
   allocate,
   closeClipboard,
@@ -16,7 +16,7 @@ import {
   setData,
   sizeOf,
   unlock,
-} from './windows-clipboard-calls.ts'
+} from './clipboard-calls.ts'
 
 const TEXT = 13
 const PICTURE = 8

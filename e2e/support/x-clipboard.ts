@@ -1,7 +1,7 @@
 import { execFile, execFileSync } from 'node:child_process'
 import { promisify } from 'node:util'
 import koffi from 'koffi'
-import type { ClipboardStore } from './clipboard.ts'
+import type { ClipboardStore } from '../../desktop-stand-in/clipboard.ts'
 import { hasNews, hasNewsWithin } from './x-news.ts'
 
 const library = koffi.load('libX11.so.6')
@@ -25,6 +25,11 @@ const longestRequest = library.func('long XExtendedMaxRequestSize(void *display)
 const changeProperty = library.func(
   'int XChangeProperty(void *display, unsigned long window, unsigned long property, unsigned long type, int format, int mode, const void *data, int count)',
 )
+
+// A window may vanish while it pastes. The library's own answer to that would end the process.
+koffi.proto('int XErrorHandler(void *display, void *event)')
+const ignore = () => 0
+library.func('void *XSetErrorHandler(void *handler)')(koffi.register(ignore, koffi.pointer('XErrorHandler')))
 
 const EVENT_BYTES = 192
 /** The display counts requests in words of four bytes, and each begins with some of its own. */
