@@ -42,13 +42,6 @@ const CLIPBOARD_OWNER = `
   setInterval(() => {}, 1000)
 `
 
-/** Holds what it is told to, as what a program has left behind at its end. */
-const CLIPBOARD_HEIR = `
-  const { XClipboard } = await import('./e2e/support/x-clipboard.ts')
-  const clipboard = new XClipboard()
-  process.stdin.on('data', (text) => clipboard.write(new Map([['text/plain', text]])))
-`
-
 /** Becomes the owner of each copy itself, some time after it. */
 const CLIPBOARD_MANAGER = `
   const { XClipboard } = await import('./e2e/support/x-clipboard.ts')
@@ -222,31 +215,18 @@ describe('into a text field', () => {
     expect((await run('xclip', ['-selection', 'clipboard', '-o'])).stdout).toBe('mine')
   })
 
-  test('waits for no command that has copied something, and once for a manager that leaves copies alone', async () => {
+  test('waits for no clipboard manager where a command has copied something', async () => {
     const copied = () => run('xclip', ['-selection', 'clipboard', '-o']).then(({ stdout }) => stdout)
-    const holdsCopy = (text: string) => until('the copy', async () => (await copied().catch(() => '')) === text)
-    const copy = (text: string) => run('sh', ['-c', `printf ${text} | xclip -selection clipboard >/dev/null 2>&1`])
-    const waitsAfter = async (text: string) => {
-      await holdsCopy(text)
-      const takenOver = followTakeover('clipboard')
-      await copy('ours')
-      await holdsCopy('ours')
-      const began = performance.now()
-      await takenOver()
-      return performance.now() - began > 200
+    const copy = async (text: string) => {
+      await run('sh', ['-c', `printf ${text} | xclip -selection clipboard >/dev/null 2>&1`])
+      await until('the copy', async () => (await copied().catch(() => '')) === text)
     }
-    await copy('by-command')
-    expect(await waitsAfter('by-command')).toBe(false)
-
-    const manager = spawn(process.execPath, ['--input-type=module', '-e', CLIPBOARD_HEIR], {
-      stdio: ['pipe', 'ignore'],
-    })
-    onTestFinished(async () => void (await end(manager)))
-    manager.stdin?.write('one')
-    expect(await waitsAfter('one')).toBe(true)
-    await pause(2500)
-    manager.stdin?.write('two')
-    expect(await waitsAfter('two')).toBe(false)
+    await copy('theirs')
+    const takenOver = followTakeover('clipboard')
+    await copy('ours')
+    const began = performance.now()
+    await takenOver()
+    expect(performance.now() - began).toBeLessThan(200)
   })
 
   test('leaves what is too large to be given back with its owner', async () => {

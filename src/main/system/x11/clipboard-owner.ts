@@ -7,8 +7,6 @@ import { askX11Display } from './display.ts'
 const PATIENCE_MS = 1000
 const TAKEOVER_PATIENCE_MS = 400
 const LOOK_EVERY_MS = 5
-/** By then one that takes each copy over has it, on a busy machine too. */
-const SURELY_TAKEN_MS = 2000
 
 const selectionOf = (source: PasteSource) => (source === 'selection' ? 'PRIMARY' : 'CLIPBOARD')
 
@@ -24,9 +22,6 @@ export async function clipboardOwnerAnswers(source: PasteSource): Promise<boolea
   return display.ownerAnswers(selection, PATIENCE_MS)
 }
 
-/** The clipboard manager that takes over only what a program leaves behind at its end, as most do. */
-let heir: number | undefined
-
 /**
  * Some clipboard managers take each copy over a moment after it, and Chromium drops a paste that this falls into. Asked
  * before a copy, answers what waits after it for them. They are known by holding the last copy without having a window.
@@ -38,21 +33,14 @@ export function followTakeover(source: PasteSource): () => Promise<void> {
   const windows = owner ? display?.nearestProperty(owner, '_NET_CLIENT_LIST')?.value : undefined
   if (!display || !owner || !windows || isOwnWindow(display.programOf, owner)) return async () => {}
   const manager = display.programOf(owner)
-  if (manager === heir) return async () => {}
   for (let at = 0; at < windows.length; at += 4) {
     if (display.programOf(windows.readUInt32LE(at)) === manager) return async () => {}
   }
   return async () => {
     const deadline = steadyNow() + TAKEOVER_PATIENCE_MS
     const isTakenOver = () => display.programOf(askX11Display()?.ownerOf(selection) ?? 0) === manager
-    const noteHeir = () => {
-      if (!isTakenOver()) heir = manager
-    }
     // A command such as xclip has no window either, but ends as soon as something else is copied.
-    while (display.isThere(owner) && !isTakenOver()) {
-      if (steadyNow() >= deadline) return void setTimeout(noteHeir, SURELY_TAKEN_MS).unref()
-      await pause(LOOK_EVERY_MS)
-    }
+    while (display.isThere(owner) && !isTakenOver() && steadyNow() < deadline) await pause(LOOK_EVERY_MS)
   }
 }
 
