@@ -1,11 +1,10 @@
 import { execFileSync } from 'node:child_process'
-import { existsSync, readFileSync } from 'node:fs'
+import { readFileSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import type { AxeResults, RunOptions } from 'axe-core'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, expect, test, vi } from 'vitest'
 import { type ModelServer, startModelServer } from '../outside/model-server/server.ts'
-import { electron } from '../scripts/real-electron/places.ts'
 import { type Accessible, openAccessibilityBus } from '../speech-engine/focus/accessibility-bus.ts'
 import { childrenOf } from '../speech-engine/focus/focus-tracker.ts'
 import { BASE, THEME_KEYS, type ThemeKey } from '../src/shared/theme/palettes.ts'
@@ -152,7 +151,7 @@ test('whoever opens a page with a key goes on in it, and hears how much a search
   await main.locator('[aria-live]', { hasText: /^60 results$/ }).waitFor({ state: 'attached' })
 })
 
-test.runIf(existsSync(electron))('a screen reader on Linux is told what the window shows', async () => {
+test('a screen reader on Linux is told what the window shows', async () => {
   await using started = new AsyncDisposableStack()
   const display = started.adopt(await openDisplay(), (display) => display.stop())
   const desktop = started.adopt(await openAccessibleDesktop(display), (desktop) => desktop.stop())

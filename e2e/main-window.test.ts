@@ -3,7 +3,7 @@ import { existsSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { tmpdir } from 'node:os'
-import { delimiter, dirname, join } from 'node:path'
+import { delimiter, join } from 'node:path'
 import type { Page } from 'playwright-core'
 import { afterAll, beforeAll, beforeEach, expect, onTestFinished, test } from 'vitest'
 import { writeScript } from '../speech-engine/script.ts'
@@ -130,8 +130,7 @@ test('a dictation is in the open records at once, to be edited, tagged, found, p
   const exported = readFileSync(file, 'utf8')
   expect(exported).toContain('## #병원')
   expect(exported).not.toContain('milk')
-  // The stand-in opens the folder instead.
-  await until('its folder', () => shownFiles.includes(file) || contentOf('opened') === dirname(file))
+  await until('its folder', () => shownFiles.includes(file))
 
   // As another device did it meanwhile.
   const historyId = await row('Dentist').getAttribute('data-record-id')

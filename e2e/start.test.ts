@@ -1,8 +1,7 @@
-import { existsSync, mkdtempSync, readdirSync, readFileSync } from 'node:fs'
+import { mkdtempSync, readdirSync, readFileSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import { join } from 'node:path'
 import { afterAll, beforeAll, expect, test } from 'vitest'
-import { electron } from '../scripts/real-electron/places.ts'
 import { RAW } from '../src/shared/theme/tokens.ts'
 import { openDisplay, until } from './support/display.ts'
 import { openPixel } from './support/pixel.ts'
@@ -109,7 +108,7 @@ test('a polite end disposed everything', () => {
   expect(program.output()).toContain('failed=-, timedOut=-')
 })
 
-test.runIf(existsSync(electron))('a dark window opens in its own colour, without a light flash', async () => {
+test('a dark window opens in its own colour, without a light flash', async () => {
   const display = await openDisplay()
   const pixel = openPixel(display.name, 900, 700)
   const seen = new Set([pixel.colour()])

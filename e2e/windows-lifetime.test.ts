@@ -38,7 +38,7 @@ test('a second start is left to the first, and a quit leaves nothing behind but 
   await logged(/Unknown deep link host/)
   await set({ theme: 'dark' })
   expect(await program.stop()).toBe(0)
-  expect(machine.running().filter((line) => /speech-engine|run\.ts|sox|powershell/.test(line))).toEqual([])
+  expect(machine.running().filter((line) => /speech-engine|sox|powershell/.test(line))).toEqual([])
   const settings = join(machine.home, 'AppData/Roaming/vyra-voice/vyra-voice-config.json')
   expect(JSON.parse(readFileSync(settings, 'utf8')).theme).toBe('dark')
   await session.restart()

@@ -1,6 +1,6 @@
 import { existsSync, mkdirSync, readdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { type Browser, type BrowserContext, chromium, type Page } from 'playwright-core'
+import { type Browser, type BrowserContext, chromium } from 'playwright-core'
 import { programFor, windowsElectron } from '../../../scripts/real-electron/places.ts'
 import { logs, PATIENCE_MS, until } from '../display.ts'
 import { hasStarted, type Options, type Program } from '../program.ts'
@@ -10,15 +10,6 @@ import { type WindowsMachine, type WindowsProcess, windowsPath } from './machine
 export interface WindowsProgram extends Program {
   /** Ends it as the task manager does. */
   kill(): Promise<void>
-}
-
-/** The program in a shell, whose pages `open` finds in Chromium. */
-interface Shell {
-  launch(values: string[], environment: Record<string, string>): WindowsProcess
-  open(running: WindowsProcess): Promise<BrowserContext>
-  /** Asks it to end. */
-  quit(running: WindowsProcess, main: Page): unknown
-  close(): Promise<void>
 }
 
 /**
@@ -37,11 +28,16 @@ export async function startWindowsProgram(
   }
   if (!program) pretendSpeechModel(dataFolder)
 
-  const shell = inElectron(machine, program)
+  // Wine has no graphics card, and no way to lock pages in.
+  const switches = ['--no-sandbox', '--disable-gpu', '--remote-debugging-port=0']
+  const [executable, ...folder] = program ? [program] : [windowsElectron, windowsPath(layBuild(machine))]
+  const own: Record<string, string> = program
+    ? // An installed one finds nothing but what is in its package.
+      { NODE_PATH: '' }
+    : { SPEECH_ENGINE_SCRIPT: windowsPath(join(machine.folder, 'speech-engine.json')) }
   const launch = (values: string[]) =>
-    shell.launch(values, {
-      ...(!program && { SPEECH_ENGINE_SCRIPT: windowsPath(join(machine.folder, 'speech-engine.json')) }),
-      ...environment,
+    machine.startWithNode(windowsPath(executable), [...switches, ...folder, ...values], {
+      environment: { ...own, ...environment },
     })
   const running = launch(args)
   logs.add(running.output)
@@ -50,12 +46,16 @@ export async function startWindowsProgram(
       if (running.hasEnded()) throw new Error(`The program has ended:\n${running.output()}`)
       return look()
     })
+  let browser: Browser | undefined
   const closePages = async () => {
     logs.delete(running.output)
-    await shell.close()
+    await browser?.close()
   }
   try {
-    const context = await shell.open(running)
+    const listening = /DevTools listening on ws:..127.0.0.1:(\d+)/
+    const port = await whileItRuns('Electron', () => listening.exec(running.output())?.[1])
+    browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: PATIENCE_MS, noDefaults: true })
+    const context = browser.contexts()[0] as BrowserContext
     context.setDefaultTimeout(PATIENCE_MS)
     const page = (address: string) =>
       whileItRuns(address, () => context.pages().find((open) => open.url().includes(address)))
@@ -70,7 +70,8 @@ export async function startWindowsProgram(
       output: running.output,
       startAgain: (...values) => launch(values).ended,
       async stop() {
-        if (!running.hasEnded()) await shell.quit(running, main)
+        // It has no console whose Ctrl+C could end it.
+        if (!running.hasEnded()) await main.evaluate('void desktopApi.window.quit()').catch(() => {})
         const code = await endOf(running)
         await closePages()
         return code
@@ -92,31 +93,6 @@ async function endOf({ pid, ended, hasEnded }: WindowsProcess): Promise<number |
   const code = await ended
   clearTimeout(patience)
   return code
-}
-
-function inElectron(machine: WindowsMachine, installed?: string): Shell {
-  // Wine has no graphics card, and no way to lock pages in.
-  const switches = ['--no-sandbox', '--disable-gpu', '--remote-debugging-port=0']
-  const [executable, ...program] = installed ? [installed] : [windowsElectron, windowsPath(layBuild(machine))]
-  let browser: Browser | undefined
-  return {
-    launch: (values, environment) =>
-      machine.startWithNode(windowsPath(executable), [...switches, ...program, ...values], {
-        // An installed one finds nothing but what is in its package.
-        environment: { ...(installed && { NODE_PATH: '' }), ...environment },
-      }),
-    async open(running) {
-      const port = await until('Electron', () => {
-        if (running.hasEnded()) throw new Error(`Electron has ended:\n${running.output()}`)
-        return /DevTools listening on ws:..127.0.0.1:(\d+)/.exec(running.output())?.[1]
-      })
-      browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`, { timeout: PATIENCE_MS, noDefaults: true })
-      return browser.contexts()[0] as BrowserContext
-    },
-    // It has no console whose Ctrl+C could end it.
-    quit: (_running, main) => main.evaluate('void desktopApi.window.quit()').catch(() => {}),
-    close: async () => browser?.close(),
-  }
 }
 
 /** The machine's program, as it is built for Wine's Electron. */
