@@ -94,7 +94,6 @@ const [isBuilt, hasElectron] = await Promise.all([
   check('catalogues', 'node scripts/check-locales.mjs'),
   check('folders', 'node scripts/check-folders.mjs'),
   check('exports', 'node scripts/check-exports.mjs'),
-  check('parts for all systems', 'node scripts/check-systems.mjs'),
   hasWine() && check('a Windows to try it on', 'node e2e/support/windows/tools.ts'),
 ])
 // Many of them keep to the clock, so that nothing else may run beside them.

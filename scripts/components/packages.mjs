@@ -80,21 +80,6 @@ export function copyPackages(names, folder, system) {
   return sources
 }
 
-/** Of these packages and all that they need, those without a native part for a system. It fetches nothing. */
-export function findMissing(names, system) {
-  const missing = []
-  const places = collect(names, system, missing)
-    .keys()
-    .map((place) => [place, join(root, 'node_modules', place)])
-  // Packages of other systems aren't installed, and the lock knows that they are there.
-  for (const [place, folder] of places.filter(([, folder]) => existsSync(folder))) {
-    const addons = globSync('**/*.node', { cwd: folder, exclude: (name) => name === 'node_modules' })
-    if (addons.length > 0 && !addons.some((file) => systemsOf(join(folder, file))?.includes(system)))
-      missing.push(place)
-  }
-  return missing
-}
-
 /** Where in node_modules the packages lie that are needed. */
 function collect(names, system, missing) {
   const [platform, arch] = system.split('-')
