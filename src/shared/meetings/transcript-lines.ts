@@ -20,7 +20,7 @@ export function parseTranscriptLines(transcript: string | null | undefined): Tra
 }
 
 /** Line by line, for whoever looks for one near the beginning of a long transcript. */
-export function* readTranscriptLines(transcript: string | null | undefined): Generator<TranscriptLine> {
+function* readTranscriptLines(transcript: string | null | undefined): Generator<TranscriptLine> {
   let timestampMs = 0
   for (const line of (transcript ?? '').split('\n')) {
     const trimmed = line.trim()

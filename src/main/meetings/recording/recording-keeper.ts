@@ -1,6 +1,6 @@
 import { causeOf } from '../../../shared/errors.ts'
 import { getDatabase } from '../../data/database.ts'
-import { RefusedWrites, reserveLastRoom } from '../../data/refused-writes.ts'
+import { RefusedWrites } from '../../data/refused-writes.ts'
 import { syncQueue } from '../../data/sync-queue.ts'
 import { safeSendToRenderer } from '../../ipc/broadcast.ts'
 import { getLogger } from '../../system/logger.ts'
@@ -38,7 +38,6 @@ export class RecordingKeeper {
       this.#ledger.mark(id)
     })
     this.#saved = {}
-    reserveLastRoom()
   }
 
   saveSoFar(session: MeetingRecordingSession): void {
