@@ -236,7 +236,6 @@ test('a session that ends during a meeting cuts nothing of it off', async () => 
   await start()
   backend.accounts.accessSeconds = 1
   await signIn('ann@example.com')
-  await synced()
   const meetings = getMeetingModeService()
   const isRecording = vi.spyOn(meetings, 'isMeetingModeActive').mockReturnValue(true)
   onTestFinished(() => isRecording.mockRestore())

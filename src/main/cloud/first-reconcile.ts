@@ -53,7 +53,7 @@ export async function backfillIfNeeded(run: SyncRun): Promise<void> {
 
   const settings = await fetchRemoteSettings(run.context)
   run.checkpoint()
-  if (!settings) missing.push(['user_settings', SETTINGS_ROW_ID])
+  if (!settings) missing.push(['user_settings', SETTINGS_ROW_ID, []])
 
   const builtins = await fetchRemoteBuiltins(run.context)
   run.checkpoint()
