@@ -9,6 +9,7 @@ import type {
   ZaredStateSnapshot,
 } from '../../shared/dictation/session.ts'
 import { causeOf, ErrorCode, errorFrom, VyraError, wrapError } from '../../shared/errors.ts'
+import { createQueue } from '../../shared/in-turn.ts'
 import { hasSound } from '../audio/audio-level.ts'
 import { isMicrophoneOffInWindows } from '../audio/microphone-access.ts'
 import { BYTES_PER_MS } from '../audio/wav.ts'
@@ -22,7 +23,6 @@ import { isInformed, routeUsesLlm } from './dictation-route.ts'
 import { deriveZaredIntentPhase, resolveZaredIntent, type ZaredGestureKind } from './gesture-intent.ts'
 import { PartialPreviews } from './partial-previews.ts'
 import { RunCapture } from './run-capture.ts'
-import { SerialQueue } from './serial-queue.ts'
 import { createSessionRun, type SessionRun } from './session-run.ts'
 import type { ZaredEvents } from './zared-events.ts'
 
@@ -45,7 +45,7 @@ const log = getLogger('ZaredModeService')
 export class ZaredModeService extends EventEmitter<ZaredEvents> {
   readonly #ports: DictationPorts
   readonly #current: CurrentSession
-  readonly #gestures = new SerialQueue<ZaredGesture>((gesture) => this.#handleGesture(gesture))
+  readonly #inTurn = createQueue()
   #isDisposed = false
   /** When the key went down that ended what began hands-free. */
   #handsFreeEndedAt = Number.NEGATIVE_INFINITY
@@ -102,7 +102,7 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
       return
     }
     if (!GESTURE_ACTIONS.includes(event.actionId)) return
-    this.#gestures.add({
+    this.#take({
       type: event.type === 'pressed' ? 'press' : 'release',
       mode: event.actionId === 'hands-free' || event.isDoublePress ? 'hands-free' : 'dictation',
       actionId: event.actionId as DictationAction,
@@ -114,7 +114,7 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
 
   requestEscape(): boolean {
     if (!this.isActive) return false
-    this.#gestures.add({ type: 'escape' })
+    this.#take({ type: 'escape' })
     return true
   }
 
@@ -174,7 +174,6 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
   /** Keeps the words of a dictation that is going on, too. */
   async dispose(): Promise<void> {
     this.#isDisposed = true
-    this.#gestures.clear()
     const kept = this.#current.destroy()
     this.#disconnectKeys()
     this.removeAllListeners()
@@ -188,6 +187,12 @@ export class ZaredModeService extends EventEmitter<ZaredEvents> {
   }
 
   // Gestures
+
+  #take(gesture: ZaredGesture): void {
+    this.#inTurn(() => this.#handleGesture(gesture)).catch((thrown) =>
+      log.error(`Action processing error: ${causeOf(thrown)}`),
+    )
+  }
 
   async #handleGesture(gesture: ZaredGesture): Promise<void> {
     if (gesture.type === 'escape') {
