@@ -11,8 +11,6 @@ export interface WavFinalizeResult {
 
 /** Left free by the sound, which needs the most room: the transcript has to find some to the end. */
 const RESERVED_DISK_BYTES = 32 * 1024 * 1024
-/** So that a disk around that limit doesn't take a second here and a second there. */
-const ROOM_TO_GO_ON = 2 * RESERVED_DISK_BYTES
 const BYTES_BETWEEN_ROOM_CHECKS = 1024 * 1024
 
 const NOT_SAVED: WavFinalizeResult = Object.freeze({ saved: false, pcmByteLength: 0 })
@@ -33,7 +31,6 @@ export class DiskWavAudioSink {
   #file: number | undefined
   #pcmByteLength = 0
   #nextRoomCheck = 0
-  #neededBytes = RESERVED_DISK_BYTES
   #result: WavFinalizeResult | undefined
   #isDiscarded = false
 
@@ -53,17 +50,13 @@ export class DiskWavAudioSink {
     if (total > MAX_WAV_DATA_BYTES) {
       throw new RangeError(`WAV data size exceeds uint32 RIFF limit (${total} > ${MAX_WAV_DATA_BYTES})`)
     }
-    try {
-      this.#file ??= this.#openPart()
-      if (total > this.#nextRoomCheck) this.#requireRoom()
-      // What is skipped reads as zeros, which is silence.
-      writeWhole(this.#file, chunk, WAV_HEADER_BYTES + start)
-    } catch (thrown) {
-      this.#neededBytes = ROOM_TO_GO_ON
-      this.#nextRoomCheck = 0
-      throw thrown
+    this.#file ??= this.#openPart()
+    if (total > this.#nextRoomCheck) {
+      requireRoom(this.tempPartPath)
+      this.#nextRoomCheck = total + BYTES_BETWEEN_ROOM_CHECKS
     }
-    if (total > this.#nextRoomCheck) this.#nextRoomCheck = total + BYTES_BETWEEN_ROOM_CHECKS
+    // What is skipped reads as zeros, which is silence.
+    writeWhole(this.#file, chunk, WAV_HEADER_BYTES + start)
     this.#pcmByteLength = total
   }
 
@@ -87,13 +80,6 @@ export class DiskWavAudioSink {
     if (this.#isDiscarded || this.#result) return
     this.#isDiscarded = true
     this.#remove()
-  }
-
-  #requireRoom(): void {
-    if (freeBytes(this.tempPartPath) < this.#neededBytes) {
-      throw Object.assign(new Error('The disk is almost full'), { code: 'ENOSPC' })
-    }
-    this.#neededBytes = RESERVED_DISK_BYTES
   }
 
   #openPart(): number {
@@ -137,6 +123,11 @@ function writeWhole(file: number, bytes: Uint8Array, position: number): void {
   for (let written = 0; written < bytes.length; ) {
     written += writeSync(file, bytes, written, bytes.length - written, position + written)
   }
+}
+
+function requireRoom(path: string): void {
+  if (freeBytes(path) >= RESERVED_DISK_BYTES) return
+  throw Object.assign(new Error('The disk is almost full'), { code: 'ENOSPC' })
 }
 
 function freeBytes(path: string): number {
