@@ -124,24 +124,20 @@ test('what the program inserts is announced, and taken back when it fails', () =
   expect(withdraw).toHaveBeenCalled()
 })
 
-test.each([
-  ['keyboard', [[9], [5]]],
-  ['clipboard', [[9]]],
-] as const)('a correction typed by %s announces its own keys last', async (method, announced) => {
+test.each(['keyboard', 'clipboard'] as const)('a correction comes by the set method, the %s', async (method) => {
   configSet('insertMethod', method)
-  vi.spyOn(observer, 'currentTerminalPrefixLength').mockReturnValueOnce(10).mockReturnValue(12)
-  const expectKeys = vi.spyOn(observer, 'expectProgrammaticKeys')
+  vi.spyOn(observer, 'currentTerminalPrefixLength').mockReturnValue(12)
   const replaced = vi.spyOn(observer, 'applyProgrammaticReplacement')
   const replace = vi.spyOn(getTextInsertService(), 'replaceBeforeCaret')
   replace.mockImplementation(async (_count, text, usedMethod, options) => {
     expect(usedMethod).toBe(method)
-    options?.beforeApply?.()
+    options?.beforeApply?.(5)
     return { success: true, method: usedMethod ?? 'clipboard', textLength: text.length, durationMs: 1 }
   })
 
-  const beforeApply = () => created.ports.expectProgrammaticKeys(9)
+  const beforeApply = vi.fn()
   expect(await created.ports.replaceBeforeCaret(3, 'the', { commitComposition: true, beforeApply })).toBe(true)
-  expect(expectKeys.mock.calls).toEqual(announced)
+  expect(beforeApply.mock.calls).toEqual([[5]])
   expect(replaced.mock.calls).toEqual([[3, 'the', 12]])
 
   replace.mockResolvedValue({ success: false, method, textLength: 0, durationMs: 0 })

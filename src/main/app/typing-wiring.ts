@@ -209,7 +209,7 @@ function typoCorrectionPorts(): TypoCorrectionDeps {
   return {
     async replaceBeforeCaret(deleteCount, text, options = {}) {
       const usesKeyboard = process.platform === 'win32' || configGet('insertMethod') === 'keyboard'
-      let baseLength = observer.currentTerminalPrefixLength()
+      let baseLength: number | undefined
       const { success } = await getTextInsertService().replaceBeforeCaret(
         deleteCount,
         text,
@@ -217,11 +217,10 @@ function typoCorrectionPorts(): TypoCorrectionDeps {
         {
           ...options,
           keysKnownUntil: keysHeardUntil,
-          beforeApply(how) {
-            options.beforeApply?.(how)
+          beforeApply(keys) {
+            options.beforeApply?.(keys)
             // Keys typed since the replacement was asked for count as well.
             baseLength = observer.currentTerminalPrefixLength()
-            if (usesKeyboard && !how) observer.expectProgrammaticKeys(deleteCount + (options.commitComposition ? 2 : 0))
           },
         },
       )

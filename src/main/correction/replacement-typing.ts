@@ -6,7 +6,8 @@ interface ReplaceBeforeCaretOptions {
   canApply?: () => boolean
   requireAtomic?: boolean
   unlessTyping?: boolean
-  beforeApply?: (how?: { keys: number }) => void
+  /** Told how many keys are about to be sent. */
+  beforeApply?: (keys: number) => void
   /** What is to be deleted, where it can be told. */
   replaced?: string
 }
@@ -52,9 +53,9 @@ export async function typeReplacement(
       requireAtomic: process.platform === 'win32',
       unlessTyping: true,
       replaced: terminalMode ? undefined : originalText,
-      beforeApply(how) {
+      beforeApply(keys) {
         withdrawInsert()
-        ports.expectProgrammaticKeys(how?.keys ?? deleteCount + (commitComposition ? 2 : 0) + 2)
+        ports.expectProgrammaticKeys(keys)
         withdrawInsert = ports.expectProgrammaticInsert(insertText)
       },
     })

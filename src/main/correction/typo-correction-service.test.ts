@@ -48,7 +48,7 @@ beforeEach(() => {
   ports = {
     async replaceBeforeCaret(deleteCount, text, options = {}) {
       if (!options.canApply?.()) return false
-      options.beforeApply?.()
+      options.beforeApply?.(0)
       typed.push([deleteCount, text])
       return true
     },

@@ -1,4 +1,4 @@
-import { expect, test } from 'vitest'
+import { expect, test, vi } from 'vitest'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { KeyboardPort } from '../system/synthetic-keys.ts'
 import { UserIsTyping } from '../system/x11/keys.ts'
@@ -187,6 +187,17 @@ test('follows the focus until its turn, and pastes nothing when it moves after t
   world.movesDuringWait = true
   await expect(service.insertText('secret')).rejects.toMatchObject({ code: ErrorCode.TextInsertFailed })
   expect([steps, contents()]).toEqual([['copy secret', '20'], { 'text/plain': 'before' }])
+})
+
+test.each([
+  ['keyboard', 3],
+  ['clipboard', 5],
+] as const)('tells before a replacement by %s how many keys it will send', async (method, keys) => {
+  const { service } = setUp()
+  const beforeApply = vi.fn()
+  await service.replaceBeforeCaret(3, 'new', method, { beforeApply })
+  await service.replaceBeforeCaret(3, 'new', method, { beforeApply, commitComposition: true })
+  expect(beforeApply.mock.calls).toEqual([[keys], [keys + 2]])
 })
 
 test.each([

@@ -31,8 +31,8 @@ export interface InsertResult {
 interface ReplaceOptions {
   /** Asked right before keys are sent, which may be twice. */
   canApply?(): boolean
-  /** Told right before keys are sent, which may be twice; with their number where it isn't that of the deletions. */
-  beforeApply?(how?: { keys: number }): void
+  /** Told right before keys are sent, which may be twice, how many. */
+  beforeApply?(keys: number): void
   /** What is to be deleted; where it is known, many programs need no keys. */
   replaced?: string
   /** Skip the replacement if the user touches a key meanwhile, where the system tells. */
@@ -60,6 +60,8 @@ const log = getLogger('TextInsertService')
 const AFTER_COMMIT_MS = 15
 /** That a paste presses. */
 export const PASTE_KEYS = 2
+/** The Space that ends a composition, and the deletion that takes it away again. */
+const COMMIT_KEYS = 2
 /** The display holds the user's keys for a second, of which the rest is for the change itself. */
 const LONGEST_PREPARATION_MS = 500
 
@@ -247,9 +249,10 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     // A word whose last syllable is still open isn't known yet.
     if (editor && commitComposition) return skipped
     if (editor) return this.#replaceInField(text, options, { editor, target, mayApply, unlessTypedSince, skipped })
+    const keys = deleteCount + (commitComposition ? COMMIT_KEYS : 0) + (method === 'clipboard' ? PASTE_KEYS : 0)
     if (method === 'keyboard' && keyboard.replaceBeforeCaret) {
       const startedAt = performance.now()
-      options.beforeApply?.()
+      options.beforeApply?.(keys)
       const typed = this.#ports.isTerminal() ? inOneLine(text) : text
       if (await keyboard.replaceBeforeCaret(deleteCount, typed, { commitComposition })) {
         this.emit('insert-started', { text, method })
@@ -262,7 +265,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
 
     const makeRoom: MakeRoom = async () => {
       if (!mayApply()) throw new UserIsTyping()
-      options.beforeApply?.()
+      options.beforeApply?.(keys)
       // An editor fetches the text some time after the keys, and would put what is typed meanwhile in front of it.
       const keepsUserWaiting = options.unlessTyping
       if (!commitComposition || !keyboard.commitComposition) return { deleteCount, unlessTypedSince, keepsUserWaiting }
@@ -298,7 +301,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     const heldSince = performance.now()
     const makeRoom: MakeRoom = async () => {
       if (!needsRealKeys) begin()
-      beforeApply?.({ keys: needsRealKeys ? PASTE_KEYS : 0 })
+      beforeApply?.(needsRealKeys ? PASTE_KEYS : 0)
       if (replaced && !(await editor.select(replaced))) {
         keyboard.letUserType?.()
         throw new UserIsTyping()
@@ -317,7 +320,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     }
     try {
       if (!isHeld) begin()
-      beforeApply?.({ keys: 0 })
+      beforeApply?.(0)
       const edit = await editor.replace(replaced, text, { isAhead: keepsUserWaiting })
       needsRealKeys = typeof edit === 'object' && edit.needsRealKeys === true
       if (!keepsUserWaiting && !needsRealKeys) keyboard.letUserType?.()

@@ -43,7 +43,6 @@ const READING_PATIENCE_MS = 1000
 const READ_EVERY_MS = 50
 /** The click that accepts arrives here and at the observer within this time. */
 const SAME_MOMENT_MS = 300
-const COMMIT_KEYS = 2
 
 const log = getLogger('SuggestionService')
 const refused = (reason: SuggestionSkipReason): SuggestionOutcome => ({ ok: false, reason })
@@ -325,13 +324,12 @@ export class SuggestionAcceptance {
     const observer = getInputTelemetryService()
     const { correction, text } = replacement
     const deletions = countDeletions(correction.from)
-    const keys = deletions + (isComposing ? COMMIT_KEYS : 0) + (method === 'clipboard' ? PASTE_KEYS : 0)
     const result = await getTextInsertService().replaceBeforeCaret(deletions, text, method, {
       commitComposition: isComposing,
       canApply: mayReplace,
       replaced: isTerminal ? undefined : correction.from,
       keepsUserWaiting: true,
-      beforeApply: (how) => observer.expectProgrammaticKeys(how?.keys ?? keys),
+      beforeApply: (keys) => observer.expectProgrammaticKeys(keys),
     })
     if (!result.success) return null
     observer.applyProgrammaticReplacement(deletions, text)
