@@ -46,10 +46,9 @@ export class ExpectedInserts {
     if (!inserted.trim()) return inserted
     for (const announcement of this.#waiting) {
       const left = within(inserted, announcement.text) ?? across(announcement.text, previous, next, span)
-      const isRotated = inserted.trim().length === announcement.text.length && isRotation(inserted, announcement.text)
-      if (left !== null || isRotated) {
+      if (left !== null) {
         this.#remove(announcement)
-        return announcement.isMend ? inserted : (left ?? '')
+        return announcement.isMend ? inserted : left
       }
       if (announcement.text.startsWith(inserted.trim())) {
         // It is being typed key by key; the rest follows.
@@ -83,8 +82,4 @@ function across(text: string, previous: string, next: string, span: InsertionSpa
     return `${before} ${after}`.trim()
   }
   return null
-}
-
-function isRotation(inserted: string, text: string): boolean {
-  return inserted.trim().repeat(2).includes(text)
 }
