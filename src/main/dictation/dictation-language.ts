@@ -1,4 +1,4 @@
-import { ErrorCode, type Reason, VyraError } from '../../shared/errors.ts'
+import type { Reason } from '../../shared/errors.ts'
 import { isPolishing } from '../../shared/instructions/builtin-instructions.ts'
 import type { CustomInstruction } from '../../shared/instructions/instruction-policy.ts'
 import { parseActiveInstructionIds } from '../../shared/instructions/instruction-template.ts'
@@ -10,13 +10,8 @@ import { getLocalLLMService } from '../language/local-llm-service.ts'
 import { commandTask, requestTask, resolveTargetLanguage, textTask } from '../language/prompts.ts'
 import { configGet } from '../settings/config-service.ts'
 import { getLogger } from '../system/logger.ts'
-import { steadyNow } from '../system/steady-clock.ts'
 import type { DictationLanguage } from './dictation-ports.ts'
 import { actionForHotkey, type ModelRoute, resolveZaredLlmRoute } from './dictation-route.ts'
-
-/** An online server that was silent gets only so long for a while, or each dictation would wait for it anew. */
-const [PATIENCE_WITH_SILENT_MS, MISTRUST_MS] = [5000, 300_000]
-let silentUntil = 0
 
 const log = getLogger('ZaredModeService')
 
@@ -43,17 +38,9 @@ export const dictationLanguage: DictationLanguage = {
     if (route.kind === 'chain')
       return (await getChainService().execute(route.chainId, input, heard, ownWords)).finalText
     const { text, task } = taskOf(route, input, heard, ownWords)
-    const limit = this.isPolishing(route) && { timeoutMs: patienceFor(input) }
-    try {
-      const answer = await getLlmGateway().generate(text, task, { signal, onFallback: announceFallback, ...limit })
-      silentUntil = 0
-      return answer.text
-    } catch (thrown) {
-      // Of the local one it is known whether it answers.
-      const isSilent = thrown instanceof VyraError && thrown.code === ErrorCode.LLMProcessingTimeout
-      if (limit && isSilent && configGet('llmBackend') !== 'local') silentUntil = steadyNow() + MISTRUST_MS
-      throw thrown
-    }
+    // After so long a silence the words are inserted as said: a text that comes minutes later helps nobody.
+    const limit = this.isPolishing(route) && { timeoutMs: 30_000 + input.length * 100 }
+    return (await getLlmGateway().generate(text, task, { signal, onFallback: announceFallback, ...limit })).text
   },
 }
 
@@ -73,11 +60,6 @@ function taskOf(
   }
   log.info(`Using ${instructions.length} custom instruction(s)`)
   return commandTask(instructions, input, target, ownWords)
-}
-
-/** After so long a silence the words are inserted as said: a text that comes minutes later helps nobody. */
-function patienceFor(text: string): number {
-  return steadyNow() < silentUntil ? PATIENCE_WITH_SILENT_MS : 30_000 + text.length * 100
 }
 
 /** Tells the page that this text was not made in the cloud. */
