@@ -28,13 +28,13 @@ export interface FailedDictation {
 }
 
 export interface DictationText {
-  sttHint(): string | Promise<string>
-  correctDictionary(text: string): string | Promise<string>
-  correctLearned(text: string): string | Promise<string>
-  correct(text: string): string | Promise<string>
+  sttHint(): string
+  correctDictionary(text: string): string
+  correctLearned(text: string): Promise<string>
+  correct(text: string): string
   clean(text: string, language: string | undefined): string
   /** The spoken command in a transcript, or null; `always` for the command hotkey. */
-  matchCommand(text: string, always: boolean): CommandMatch | null | Promise<CommandMatch | null>
+  matchCommand(text: string, always: boolean): CommandMatch | null
 }
 
 interface CommandMatch {

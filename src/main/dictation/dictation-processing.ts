@@ -43,7 +43,7 @@ export async function processRecording(
   ensureCurrent(task)
   if (selection) return workOnSelection(task, ports, words.cleaned, selection)
 
-  const { text, route } = await routeOf(words, task, ports)
+  const { text, route } = routeOf(words, task, ports)
   if (routeUsesLlm(route)) {
     const isSecret = await ports.output.isSecret()
     ensureCurrent(task)
@@ -81,7 +81,7 @@ async function transcribe(audio: Uint8Array, task: ProcessingTask, ports: Dictat
     throw new VyraError(ErrorCode.STTAudioTooShort, 'No speech detected. Please speak and try again.')
   }
   const language = ports.sttLanguage()
-  const initialPrompt = (await attempt(() => ports.text.sttHint(), '')) || undefined
+  const initialPrompt = attempt(() => ports.text.sttHint(), '') || undefined
   await task.drainPreviews()
   ensureCurrent(task)
 
@@ -91,8 +91,8 @@ async function transcribe(audio: Uint8Array, task: ProcessingTask, ports: Dictat
     throw new VyraError(ErrorCode.STTNoAudioData, 'No speech detected. Check your microphone and try again.')
   }
 
-  let text = await attempt(() => ports.text.correctDictionary(result.text), result.text)
-  text = await ports.text.correctLearned(text)
+  const corrected = attempt(() => ports.text.correctDictionary(result.text), result.text)
+  const text = await ports.text.correctLearned(corrected)
   ensureCurrent(task)
   session.transcription = text
   task.onTranscript(text)
@@ -102,13 +102,12 @@ async function transcribe(audio: Uint8Array, task: ProcessingTask, ports: Dictat
 }
 
 /** What a spoken command asks for, or the settings. */
-async function routeOf(
+function routeOf(
   { cleaned }: Words,
-  { run, isCurrent }: ProcessingTask,
+  { run }: ProcessingTask,
   ports: DictationPorts,
-): Promise<{ text: string; route: ZaredLlmRoute }> {
-  const command = await attempt(() => ports.text.matchCommand(cleaned, run.actionId === 'command'), null)
-  if (!isCurrent()) throw new RunEnded()
+): { text: string; route: ZaredLlmRoute } {
+  const command = attempt(() => ports.text.matchCommand(cleaned, run.actionId === 'command'), null)
   const route = ports.language.resolveRoute(run.actionId, command?.instructionId ?? null)
   if (!command) return { text: cleaned, route }
   log.info(`Zared command matched: instruction=${command.instructionId}`)
@@ -129,8 +128,7 @@ async function runModel(
   try {
     const answer = await ports.language.process(route, context + text, run.controller.signal, language, text)
     ensureCurrent(task)
-    session.processedText = await ports.text.correct(withoutNewBold(text, answer))
-    ensureCurrent(task)
+    session.processedText = ports.text.correct(withoutNewBold(text, answer))
     return session.processedText
   } catch (thrown) {
     if (thrown instanceof RunEnded || !task.isCurrent()) throw new RunEnded()
@@ -160,8 +158,7 @@ async function workOnSelection(
   selection: string,
 ): Promise<string> {
   const { run, session } = task
-  const command = await attempt(() => ports.text.matchCommand(`${request}\n\n${SELECTED}`, true), null)
-  ensureCurrent(task)
+  const command = attempt(() => ports.text.matchCommand(`${request}\n\n${SELECTED}`, true), null)
   // With more words than the keyword, only all of them say what is wanted: "translate this into French".
   const isKeywordAlone = command?.cleanedText === SELECTED
   const route = ports.language.resolveRoute(run.actionId, isKeywordAlone ? command.instructionId : null)
@@ -197,9 +194,9 @@ function ensureCurrent(task: ProcessingTask): void {
 }
 
 /** A helpful extra that fails must not cost the dictation. */
-async function attempt<Value>(work: () => Value | Promise<Value>, otherwise: Value): Promise<Value> {
+function attempt<Value>(work: () => Value, otherwise: Value): Value {
   try {
-    return await work()
+    return work()
   } catch (thrown) {
     log.debug('A step of the dictation was skipped', thrown)
     return otherwise

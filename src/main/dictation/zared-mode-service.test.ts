@@ -68,7 +68,7 @@ beforeEach(() => {
     text: {
       sttHint: () => '',
       correctDictionary: (text) => text,
-      correctLearned: (text) => text,
+      correctLearned: async (text) => text,
       correct: (text) => text,
       clean: (text) => text,
       matchCommand: () => null,
