@@ -1,7 +1,7 @@
+import { isModifierKeyCode } from '../../shared/keys/binding.ts'
 import {
   classifyKeyStroke,
   type HeldModifiers,
-  isModifierKey,
   isSuggestionChord,
   isTypingKind,
   writesCharacter,
@@ -102,7 +102,7 @@ export class InputWatch {
       if (!announcedKeys.isWaiting(now)) schedule.afterKey(foreground.current.appName)
       return
     }
-    if (vk !== null && isModifierKey(vk)) return
+    if (vk !== null && isModifierKeyCode(vk)) return
     if (isSuggestionChord(vk, held)) {
       hands.lastSuggestionChordAt = now
       return

@@ -94,7 +94,7 @@ export function isModifierKeyCode(code: number): boolean {
 }
 
 /** The flag that holding this key turns on. */
-function selfModifierOf(code: number): ModifierFlag | undefined {
+export function selfModifierOf(code: number): ModifierFlag | undefined {
   return OWN_FLAGS.get(code)
 }
 

@@ -1,4 +1,4 @@
-import { VK } from '../keys/binding.ts'
+import { isModifierKeyCode, VK } from '../keys/binding.ts'
 
 /** All that observation ever keeps of a key. */
 export type KeyKind =
@@ -66,13 +66,9 @@ export function isTypingKind(kind: KeyKind): boolean {
 }
 
 export function classifyKeyStroke(code: number, { ctrl, alt, meta }: HeldModifiers): KeyKind {
-  if (isModifierKey(code)) return 'modifier'
+  if (isModifierKeyCode(code)) return 'modifier'
   if (ctrl || alt || meta) return 'shortcut'
   return RANGES.find(([first, last]) => code >= first && code <= last)?.[2] ?? 'other'
-}
-
-export function isModifierKey(code: number): boolean {
-  return (code >= 160 && code <= 165) || code === 91 || code === 92 || (code >= 16 && code <= 18)
 }
 
 /** The chords that choose a suggestion: the program's own keys, whatever the focused one shows. */

@@ -1,6 +1,6 @@
 import { HANGUL_ANY } from '../../hangul/jamo.ts'
-import { VK } from '../../keys/binding.ts'
-import { type HeldModifiers, isModifierKey, isSuggestionChord } from '../key-kinds.ts'
+import { isModifierKeyCode, VK } from '../../keys/binding.ts'
+import { type HeldModifiers, isSuggestionChord } from '../key-kinds.ts'
 import { extractTerminalActiveContext, type TerminalScreenContext, type VimMode } from './active-line.ts'
 import { composeHangul2Set, koreanKeyOf, latinTypedAsHangul, splitFinishedSyllables } from './hangul-composition.ts'
 import { VIM_SHELL_LAUNCH_PATTERN, VIM_WINDOW_TITLE_PATTERN } from './screen-lines.ts'
@@ -103,7 +103,7 @@ export class TerminalKeystrokeTracker {
       return
     }
     if (key.koreanIme !== undefined) this.#observeIme(key.koreanIme, now)
-    if (vk !== null && isModifierKey(vk)) return
+    if (vk !== null && isModifierKeyCode(vk)) return
     if (isSuggestionChord(vk, key)) return
 
     const hasOnlyControl = key.ctrl && !key.alt && !key.meta
