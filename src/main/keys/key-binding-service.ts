@@ -116,8 +116,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
   stop(): void {
     if (!this.#running) return
     this.#detach()
-    this.#machine.releaseAll()
-    this.#resetKeys()
+    this.#releaseHeldKeys()
     log.info('uiohook stopped')
   }
 
@@ -175,21 +174,20 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
   }
 
   #attach(): void {
-    const { keydown, keyup, mousedown, mouseup } = {
-      keydown: onGlobalInput('keydown', (event) => this.#onKeyDown(event)),
-      keyup: onGlobalInput('keyup', (event) => this.#onKeyUp(event)),
-      mousedown: onGlobalInput('mousedown', (event) => {
+    this.#releases.push(
+      onGlobalInput('keydown', (event) => this.#onKeyDown(event)),
+      onGlobalInput('keyup', (event) => this.#onKeyUp(event)),
+      onGlobalInput('mousedown', (event) => {
         this.#typingMode.noteInput()
         const button = readMouseButton(event)
         if (button === null || this.#captures > 0) return
         this.#machine.keyDown(keyOf('mouse', button, event), { struckAt: struckAt(event) })
       }),
-      mouseup: onGlobalInput('mouseup', (event) => {
+      onGlobalInput('mouseup', (event) => {
         const code = readMouseButton(event)
         if (code !== null) this.#machine.keyUp(keyOf('mouse', code, event), { device: 'mouse', code })
       }),
-    }
-    this.#releases.push(keydown, keyup, mousedown, mouseup)
+    )
     this.#releases.push(acquireGlobalInputHook())
     this.#running = true
     this.#releases.push(
@@ -268,18 +266,12 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
     this.#typingMode.keyUp()
   }
 
-  /** The system swallows the releases from now on. */
+  /** Nothing tells of their releases from now on. */
   #releaseHeldKeys(): void {
     this.#machine.releaseAll()
     this.#altGr.reset()
     this.#spentKeys.clear()
     forgetHeldModifiers()
-  }
-
-  #resetKeys(): void {
-    this.#machine.reset()
-    this.#altGr.reset()
-    this.#spentKeys.clear()
   }
 
   /** A Korean input method takes the held key for its own, and would write the next words in the other script. */
