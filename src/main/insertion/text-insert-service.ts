@@ -88,7 +88,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
   insertText(
     text: string,
     method: InsertMethod = 'clipboard',
-    options: Pick<Place, 'longestHoldMs' | 'join'> = {},
+    options: Pick<InsertOptions, 'longestHoldMs' | 'join'> = {},
   ): Promise<InsertResult> {
     return this.runExclusive(() => this.#insert(text, method, options))
   }
@@ -141,15 +141,15 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     log.info('TextInsertService disposed')
   }
 
-  async #insert(text: string, method: InsertMethod, options: Place = {}): Promise<InsertResult> {
+  async #insert(text: string, method: InsertMethod, given: InsertOptions = {}): Promise<InsertResult> {
     const startedAt = performance.now()
-    const place = { ...options, gap: options.join && this.#ports.typingGap() }
+    const options = { ...given, gap: given.join && this.#ports.typingGap() }
     try {
       let used: InsertMethod | undefined
       while (!used) {
-        used = await this.#put(text, method, place).catch((thrown) => {
+        used = await this.#put(text, method, options).catch((thrown) => {
           // Held down just before the keys were to go, by someone who goes on dictating. Nothing has been sent.
-          if (!place.makeRoom && thrown instanceof UserIsTyping) return undefined
+          if (!options.makeRoom && thrown instanceof UserIsTyping) return undefined
           throw thrown
         })
       }
@@ -178,7 +178,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       }),
       longestHoldMs = PASTE_RELEASE_WAIT_MS,
       isTyped = true,
-    }: Place,
+    }: InsertOptions,
   ): Promise<InsertMethod> {
     // A shortcut still held would make another one of the paste, which then pastes nothing.
     if (!(await this.#ports.modifiersReleased(longestHoldMs))) {
@@ -375,7 +375,7 @@ interface FieldReplacement {
   isHeld?: boolean
 }
 
-interface Place {
+interface InsertOptions {
   /**
    * Fits the text in where the user's typing leaves a gap for it, and tells whether that is in a password. The next
    * word may follow at once.
