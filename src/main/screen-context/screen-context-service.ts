@@ -3,6 +3,7 @@ import type { ScreenContextCapture } from '../../shared/dictation/screen-context
 import type { ScreenContext } from '../../shared/dictation/session.ts'
 import { causeOf, ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import { textLanguageOf } from '../../shared/language/text-language.ts'
+import type { TextKey } from '../../shared/texts/text-key.ts'
 import { isTerminalHost, isTerminalOrDeveloperSurface } from '../../shared/typing/applications.ts'
 import { hidePrivateNumbers } from '../../shared/typing/text/private-numbers.ts'
 import { BEFORE_PASTE_MS } from '../insertion/clipboard-paste.ts'
@@ -126,10 +127,11 @@ export class ScreenContextService {
     { mustKnow = false, isSelected = null }: SelectionOptions = {},
   ): Promise<string | null> {
     const target = getFocusedWindow()
-    const giveUp = (reason: string) => {
+    const giveUp = (reason: string, key?: TextKey) => {
       log.info(`Selected text capture skipped: ${reason}`)
-      if (mustKnow) throw new VyraError(ErrorCode.ContextSelectedTextFailed, `선택 텍스트 캡처 실패: ${reason}`)
-      return null
+      if (!mustKnow) return null
+      const error = new VyraError(ErrorCode.ContextSelectedTextFailed, `선택 텍스트 캡처 실패: ${reason}`)
+      throw key ? error.because(key) : error
     }
     if (!(await waitForModifiersReleased(mustKnow ? PASTE_RELEASE_WAIT_MS : MODIFIER_RELEASE_TIMEOUT_MS)))
       return giveUp('modifier keys still held')
@@ -146,10 +148,7 @@ export class ScreenContextService {
       // Who must know inserts a text in any case, which costs the clipboard the same.
       const isCostly = plan.kind === 'write' && plan.custom.length > 0 && !mustKnow
       if (plan.kind === 'unrestorable' || isCostly) {
-        log.info('Selected text capture skipped: 클립보드를 온전히 되돌릴 수 없다')
-        if (!mustKnow) return null
-        const message = '선택 텍스트 캡처 실패: 클립보드를 온전히 되돌릴 수 없다'
-        throw new VyraError(ErrorCode.ContextSelectedTextFailed, message).because('error.selectionClipboard')
+        return giveUp('클립보드를 온전히 되돌릴 수 없다', 'error.selectionClipboard')
       }
       const selection = await this.#copyThroughClipboard(clipboard, plan, isSelected === true)
       if (selection === '' && isSelected) return giveUp('the application did not copy it')
