@@ -1,20 +1,10 @@
 import type { TypoReplacementPlan } from '../../shared/correction/replacement-plan.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
-
-interface ReplaceBeforeCaretOptions {
-  commitComposition?: boolean
-  canApply?: () => boolean
-  requireAtomic?: boolean
-  unlessTyping?: boolean
-  /** Told how many keys are about to be sent. */
-  beforeApply?: (keys: number) => void
-  /** What is to be deleted, where it can be told. */
-  replaced?: string
-}
+import type { ReplaceOptions } from '../insertion/text-insert-service.ts'
 
 /** What it takes to change the text of another program under the user's hands. */
 export interface ReplacementTyping {
-  replaceBeforeCaret(deleteCount: number, text: string, options?: ReplaceBeforeCaretOptions): Promise<boolean>
+  replaceBeforeCaret(deleteCount: number, text: string, options?: ReplaceOptions): Promise<boolean>
   lastKeyAt(): number
   inputRevision(): number
   nativeInputTick(): number | null

@@ -28,7 +28,7 @@ export interface InsertResult {
   durationMs: number
 }
 
-interface ReplaceOptions {
+export interface ReplaceOptions {
   /** Asked right before keys are sent, which may be twice. */
   canApply?(): boolean
   /** Told right before keys are sent, which may be twice, how many. */
