@@ -12,11 +12,6 @@ const DESKTOP_TO_SERVER_BUILTIN: Readonly<Record<string, string>> = {
   'builtin-explain-code': 'explain_code',
 }
 
-const TARGET = '{{targetLanguage}}'
-/** The phone translates into English only. By the joiner, which nobody sees, other computers know what stood there. */
-const JOINER = '\u2060'
-const TARGET_ON_PHONE = `English${JOINER}`
-
 interface RemoteBuiltinPrompt {
   key: string
   prompt: string
@@ -69,11 +64,8 @@ export function applyRemoteBuiltins(
     const [id] = Object.entries(DESKTOP_TO_SERVER_BUILTIN).find(([, serverKey]) => serverKey === key) ?? []
     const prompt = id === undefined || pending.has(id) ? null : promptOf(id)
     if (id === undefined || prompt === null) continue
-    const next = isDefault ? getBuiltinInstructionDefaultPrompt(id) : remotePrompt.replaceAll(TARGET_ON_PHONE, TARGET)
-    const sent = toServerPrompt(id, prompt)
-    // Earlier versions sent it without the joiner.
-    const isSame = [sent, sent.replaceAll(JOINER, '')].includes(remotePrompt)
-    const differs = isDefault ? isEdited(id, prompt) : !isSame
+    const next = isDefault ? getBuiltinInstructionDefaultPrompt(id) : remotePrompt
+    const differs = isDefault ? isEdited(id, prompt) : toServerPrompt(id, prompt) !== remotePrompt
     if (differs && next !== null && getCustomInstructionService().applyRemoteBuiltinPrompt(id, next)) changes++
   }
   return changes
@@ -88,6 +80,7 @@ function isEdited(id: string, prompt: string): boolean {
   return original !== null && prompt.trim() !== original.trim()
 }
 
+/** The phone translates into English only. */
 function toServerPrompt(id: string, prompt: string): string {
-  return id === 'builtin-translate' ? prompt.replaceAll(TARGET, TARGET_ON_PHONE) : prompt
+  return id === 'builtin-translate' ? prompt.replaceAll('{{targetLanguage}}', 'English') : prompt
 }

@@ -95,12 +95,12 @@ test('templates and edited presets go to the server and come back as they are th
     { name: 'Visit', kind: 'dictation' },
   ])
   const [preset] = await elsewhere<{ prompt: string }>('select prompt from custom_instructions')
-  expect(preset?.prompt).toMatch(/^Into English.?, politely$/)
+  expect(preset?.prompt).toBe('Into English, politely')
   const { pulled, errors } = await account.engine.pull()
   expect([pulled, errors]).toEqual([0, []])
   await elsewhere("update custom_instructions set prompt = replace(prompt, 'politely', 'briefly')")
   await account.engine.pull()
-  expect(getCustomInstructionService().getById('builtin-translate')?.prompt).toBe('Into {{targetLanguage}}, briefly')
+  expect(getCustomInstructionService().getById('builtin-translate')?.prompt).toBe('Into English, briefly')
 
   await elsewhere("update user_templates set name = 'Call' where name = 'Visit'")
   await elsewhere("delete from user_templates where name = 'Protocol'")
