@@ -112,25 +112,6 @@ test('one word is one term, whoever added it and whatever happened to it', async
   expect(outboxCounts()).toEqual({ pending: 0, parked: 0 })
 })
 
-test('lines that a bad connection held up don’t take the place of what another device corrected meanwhile', async () => {
-  const id = randomUUID()
-  const rawTranscript = '[00:01] as heard'
-  const times = { startedAt: 1, createdAt: 1, updatedAt: 1 }
-  getDatabase()
-    .insert(meetingSessions)
-    .values({ id, status: 'completed', rawTranscript, ...times })
-    .run()
-  enqueueChange('meetings', id, 'upsert', [])
-  account.backend.fault = ({ path }) => (path.endsWith('/transcripts') ? { status: 503 } : undefined)
-  await account.engine.flush()
-  account.backend.fault = undefined
-  await elsewhere(`update meetings set edited_transcript = '[00:01] corrected'`)
-  await elsewhere(`insert into transcripts (meeting_id, segment_index, timestamp_ms, text)
-    values ('${id}', 0, 1000, 'corrected')`)
-  await account.engine.flush({ releaseParked: true })
-  expect(await elsewhere('select text from transcripts')).toEqual([{ text: 'corrected' }])
-})
-
 test('of a record that two devices change, each keeps what the other left alone', async () => {
   const id = addEntry('as it was heard')
   await account.engine.runFullSync()

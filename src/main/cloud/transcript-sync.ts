@@ -1,6 +1,5 @@
 import { parseTranscriptLines } from '../../shared/meetings/transcript-lines.ts'
 import type { meetingSessions } from '../data/tables.ts'
-import { str } from './adapters/values.ts'
 import type { RemoteRow } from './remote-port.ts'
 import type { SyncContext } from './sync-types.ts'
 
@@ -9,26 +8,10 @@ const SEGMENT_BATCH = 500
 type Texts = Pick<typeof meetingSessions.$inferSelect, 'id' | 'rawTranscript' | 'editedTranscript'>
 
 /**
- * Mirrors a meeting's transcript line by line for devices that show it. Another device may have changed one of the
- * meeting's texts meanwhile.
+ * Mirrors a meeting's transcript line by line for devices that show it. What is left over of a longer one goes last, so
+ * that nobody sees it empty in between.
  */
-export async function pushMeetingSegments(context: SyncContext, meeting: Texts): Promise<void> {
-  const { id } = meeting
-  for (let mirrored = meeting; ; ) {
-    await mirrorLines(context, mirrored)
-    const onlyIt = [{ column: 'id', op: 'eq', value: id }] as const
-    const columns = 'raw_transcript,edited_transcript'
-    const [row] = await context.remote.selectWhere('meetings', context.userId, onlyIt, columns)
-    const current = { id, rawTranscript: str(row?.raw_transcript), editedTranscript: str(row?.edited_transcript) }
-    const isSame =
-      current.rawTranscript === mirrored.rawTranscript && current.editedTranscript === mirrored.editedTranscript
-    if (!row || isSame) return
-    mirrored = current
-  }
-}
-
-/** What is left over of a longer transcript goes last, so that nobody sees it empty in between. */
-async function mirrorLines({ remote }: SyncContext, meeting: Texts): Promise<void> {
+export async function pushMeetingSegments({ remote }: SyncContext, meeting: Texts): Promise<void> {
   const rows = meetingSegmentsToRemote(meeting)
   if (rows.length === 0) return
   for (let start = 0; start < rows.length; start += SEGMENT_BATCH) {

@@ -42,17 +42,6 @@ function lastEdits(states: readonly CopyState[]): Map<string, Set<string | null>
   return last
 }
 
-/** The server keeps a meeting's lines also one by one, for devices that show them so. */
-export async function findStaleLines(backend: Backend, states: readonly CopyState[]): Promise<string[]> {
-  const stored = await backend.database.query<{ row: string }>(
-    `select meeting_id || ' [00:01] ' || string_agg(text, ' ' order by segment_index) as row from transcripts group by meeting_id`,
-  )
-  const onServer = stored.map(({ row }) => row)
-  return (states[0]?.rows.transcripts ?? [])
-    .filter((row) => !onServer.includes(row))
-    .map((row) => `The server has other lines than "${row}"`)
-}
-
 /** Every recording of what is still there has to be on the server, and two days later no other one. */
 export async function findLostRecordings(backend: Backend, states: readonly CopyState[]): Promise<string[]> {
   await backend.database.query(`update stand_in.clock

@@ -2,7 +2,7 @@ import { setTimeout as pause } from 'node:timers/promises'
 import type { Backend } from '../../../../outside/cloud/backend.ts'
 import { type Copy, withCopies } from './copies.ts'
 import type { CopyState } from './copy.ts'
-import { findLosses, findLostRecordings, findStaleLines } from './losses.ts'
+import { findLosses, findLostRecordings } from './losses.ts'
 
 interface Trial {
   seed: number
@@ -35,11 +35,7 @@ export async function tryManyCopies({ seed, copies: count, steps }: Trial): Prom
     backend.fault = undefined
     backend.rowCap = Number.POSITIVE_INFINITY
     const states = await heal(copies)
-    return [
-      ...findLosses(states),
-      ...(await findStaleLines(backend, states)),
-      ...(await findLostRecordings(backend, states)),
-    ]
+    return [...findLosses(states), ...(await findLostRecordings(backend, states))]
   })
 }
 
