@@ -1,6 +1,6 @@
-import { parentOf, type SyncEntity } from '../../shared/cloud/cloud-account.ts'
+import { parentOf } from '../../shared/cloud/cloud-account.ts'
 import { type AudioOwner, pushAudio } from './audio-sync.ts'
-import { completeEntry, enqueueChange, failEntry, listDueEntries, type OutboxEntry, pendingOp } from './outbox.ts'
+import { completeEntry, failEntry, listDueEntries, type OutboxEntry, pendingOp } from './outbox.ts'
 import type { SyncRun } from './sync-run.ts'
 
 const OWNERS = { history_audio: 'history', meeting_audio: 'meeting' } as const satisfies Record<string, AudioOwner>
@@ -31,10 +31,4 @@ function nextEntry(now: number): (OutboxEntry & { entity: RecordingEntity }) | u
     if (entry) return { ...entry, entity }
   }
   return undefined
-}
-
-/** For an entry or a meeting whose recordings the server has lost. */
-export function sendRecordingAgain(owner: SyncEntity, id: string): void {
-  const entity = (Object.keys(OWNERS) as RecordingEntity[]).find((known) => parentOf(known) === owner)
-  if (entity) enqueueChange(entity, id, 'upsert')
 }

@@ -284,23 +284,6 @@ test('a recording is sent once, and goes with its entry', async () => {
     { size_bytes: 1000, duration_ms: 2000 },
   ])
 
-  // Deleted on one other device, and written again on the next.
-  for (const statement of [
-    `create table kept as select * from history where id = '${id}'`,
-    'delete from audio_files',
-    'delete from storage.objects',
-    `delete from history where id = '${id}'`,
-    'insert into history select * from kept',
-    'drop table kept',
-  ]) {
-    await elsewhere(statement)
-  }
-  await account.engine.pull()
-  await account.engine.sendRecordings()
-  expect(await elsewhere('select name from storage.objects')).toHaveLength(1)
-  await account.engine.pull()
-  expect(outboxCounts()).toEqual({ pending: 0, parked: 0 })
-
   getHistoryService().delete(id)
   await account.engine.flush()
   expect(await elsewhere('select name from storage.objects union select storage_key from audio_files')).toEqual([])

@@ -9,7 +9,6 @@ import { adapterFor, TABLE_ADAPTERS } from './adapters/table-adapters.ts'
 import { MIN_SERIAL, MIN_UUID, parseCursor, readPages, remoteTimeAfter } from './cursor.ts'
 import { isReconciled } from './first-reconcile.ts'
 import { dropEntry, pendingOp, pendingOps } from './outbox.ts'
-import { sendRecordingAgain } from './recording-uploads.ts'
 import type { RemoteRow, SyncCursor } from './remote-port.ts'
 import { readRemoteVersions } from './remote-versions.ts'
 import { LAST_PULL_AT, markChanged, type SyncRun } from './sync-run.ts'
@@ -42,7 +41,7 @@ export async function pullTombstones(run: SyncRun): Promise<void> {
   })
   for await (const page of pages) {
     const deletedBefore = run.result.deleted
-    for (const [adapter, deletions] of byAdapter(page)) await applyTombstones(run, adapter, deletions, saved)
+    for (const [adapter, deletions] of byAdapter(page)) await applyTombstones(run, adapter, deletions)
     if (run.result.deleted > deletedBefore) emptyWriteAheadLog()
   }
   setSyncState(TOMBSTONES_PULLED_AT, String(run.now()))
@@ -64,20 +63,14 @@ async function applyTombstones(
   run: SyncRun,
   adapter: TableAdapter,
   deletions: readonly TombstoneReference[],
-  readUntil: SyncCursor | null,
 ): Promise<void> {
   const { entity } = adapter
   const present = deletions.filter(({ id }) => adapter.hasLocal(id))
   const restored = await findRestoredRows(run, adapter, present)
   run.checkpoint()
-  for (const { id, deletedAt } of present) {
+  for (const { id } of present) {
     if (restored.has(id)) {
       log.info(`Tombstone ${entity}/${id} skipped: row was restored on the server`)
-      // Its recording went with the deletion, and only who has the file can bring it back. Each reading begins with
-      // the last deletions of the one before.
-      if (deletedAt && (!readUntil || remoteTimeAfter(deletedAt, readUntil.ts))) {
-        sendRecordingAgain(entity, id)
-      }
       continue
     }
     if (adapter.isInProgress?.(id)) {

@@ -8,7 +8,6 @@ import { getCustomInstructionService } from '../../instructions/custom-instructi
 import { finishDocumentRemovals } from '../../knowledge/chunk-store.ts'
 import { getMeetingDocTemplateService } from '../../meetings/model-work/meeting-doc-template-service.ts'
 import { configGet, initConfigService } from '../../settings/config-service.ts'
-import { listLocalAudioOwners } from '../audio-sync.ts'
 import { getCloudSyncService } from '../cloud-sync-service.ts'
 import { outboxCounts } from '../outbox.ts'
 import { SETTINGS_ROW_ID } from '../settings-sync.ts'
@@ -28,8 +27,6 @@ export interface CopySetup {
 export interface CopyState {
   rows: Record<string, string[]>
   waiting: number
-  /** Whose sound this computer has. */
-  recorded: string[]
   edits: Edit[]
 }
 
@@ -109,7 +106,6 @@ const COMMANDS = {
     const templates = [...getMeetingDocTemplateService().getAll(), ...getDictationTemplateService().getAll()]
     return {
       waiting: pending + parked,
-      recorded: [...(await listLocalAudioOwners('history')), ...(await listLocalAudioOwners('meeting'))],
       edits: notedEdits(),
       rows: {
         account: [String(account.isAuthenticated()), ...endings],

@@ -54,8 +54,7 @@ export async function findLostRecordings(backend: Backend, states: readonly Copy
   const recorded = edits.filter(({ entity, id }) => entity.endsWith('_audio') && kept.has(id)).map(({ id }) => id)
   // An entry that one deletes while another edits it may stay, but its sound goes with the deletion.
   const deleted = new Set(edits.filter(({ text }) => text === null).map(({ id }) => id))
-  const present = new Set(states.flatMap(({ recorded }) => recorded))
-  const expected = recorded.filter((id) => present.has(id) || !deleted.has(id))
+  const expected = recorded.filter((id) => !deleted.has(id))
   return [
     ...expected.filter((id) => !onServer.has(id)).map((id) => `The recording of ${id} is not on the server`),
     ...[...onServer]
