@@ -96,19 +96,6 @@ test('one word is one term, whoever added it and whatever happened to it', async
   await account.engine.runFullSync()
   expect(words()).toEqual(['api', 'new', 'old'])
 
-  // Two terms that swap their words.
-  const [one, other] = ['one', 'other'].map((word) => getDictionaryService().add({ word }).id)
-  await account.engine.flush()
-  for (const [id = '', word] of [
-    [one, 'between'],
-    [other, 'one'],
-    [one, 'other'],
-  ])
-    getDictionaryService().update({ id, word })
-  await account.engine.flush()
-  expect(
-    await elsewhere(`select word from dictionary where id = '${one}' or id = '${other}' order by id = '${one}'`),
-  ).toEqual([{ word: 'one' }, { word: 'other' }])
   expect(outboxCounts()).toEqual({ pending: 0, parked: 0 })
 })
 

@@ -57,12 +57,9 @@ export const dictionaryAdapter: TableAdapter = {
 
 async function sendTerms(context: SyncContext, ids: readonly string[]): Promise<PushOutcome[]> {
   const outcomes = await sendRows(context, rows, ids)
-  // One after the other, because two terms may have taken each other's place.
   for (const outcome of outcomes) {
-    const { id } = outcome
-    if (outcome.error?.code === ALREADY_THERE) outcome.error = await sendTerm(context, id)
     if (outcome.error?.code === ALREADY_THERE)
-      outcome.error = await adoptRemoteDictionaryRow(context, id, outcome.error)
+      outcome.error = await adoptRemoteDictionaryRow(context, outcome.id, outcome.error)
   }
   return outcomes
 }
@@ -116,18 +113,15 @@ async function adoptRemoteDictionaryRow(
   if (!twin) return refusal
   const twinId = String(twin.id)
 
-  // That term is gone here, or has another word by now, which is still to be sent: its old word is free.
-  const waiting = pendingOp('dictionary', twinId)
-  const [here] = readRows(dictionary, [twinId])
-  if (waiting === 'delete' || (waiting && here && here.word.toLowerCase() !== word.toLowerCase())) {
-    const failure = await outcomeOf(() =>
-      waiting === 'delete'
-        ? remote.deleteByIds('dictionary', userId, [twinId])
-        : remote.updateMatching('dictionary', userId, { id: twinId }, { word: `${word} ${twinId}` }),
-    )
+  // Deleted here and added anew before the server heard of it.
+  if (pendingOp('dictionary', twinId) === 'delete') {
+    const failure = await outcomeOf(() => remote.deleteByIds('dictionary', userId, [twinId]))
     assertCurrent(context)
     return failure ?? sendTerm(context, localId)
   }
+  // Renamed here, which the server has yet to hear of.
+  const [here] = readRows(dictionary, [twinId])
+  if (here && here.word.toLowerCase() !== word.toLowerCase()) return refusal
 
   const [current] = readRows(dictionary, [localId])
   if (current?.word !== local.word || current.category !== local.category) return refusal

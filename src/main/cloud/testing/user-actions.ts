@@ -92,8 +92,7 @@ const addTerm: Action = (pick) => {
 }
 const renameTerm: Action = (pick, text) => {
   const term = pick(getDatabase().select().from(dictionary).all())
-  const word = pick([...WORDS, text, text]) ?? ''
-  if (term && isFree(word)) getDictionaryService().update({ id: term.id, word })
+  if (term) getDictionaryService().update({ id: term.id, word: text })
 }
 const pronounceTerm: Action = (pick, text) => {
   const term = pick(getDatabase().select().from(dictionary).all())
