@@ -29,10 +29,6 @@ const CONNECTION_SETTINGS = [
   'wal_autocheckpoint = 250',
 ]
 
-/** What earlier versions noted for their sync. */
-const LEFT_OVER = `DROP TABLE IF EXISTS sync_agreements;
-  DELETE FROM sync_state WHERE key >= 'lines:' AND key < 'lines;'`
-
 /**
  * Brings a database up to date at every open. It only ever adds: nothing of the user's is dropped, renamed or
  * rewritten, so an older version of the program can still open the file.
@@ -46,7 +42,6 @@ export function applySchema(connection: Connection): void {
   applyScript(connection, TYPING_TABLES)
   applyScript(connection, SYNC_TABLES)
   migrate(connection)
-  attempt('sync_state cleanup failed', () => connection.exec(LEFT_OVER))
   applySearchIndexSchema(connection)
 }
 
