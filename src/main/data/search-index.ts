@@ -43,16 +43,10 @@ function isInStep(connection: Connection): boolean {
   try {
     connection.exec('SELECT rowid FROM rag_words LIMIT 1')
     const isFilled = connection.prepare('SELECT 1 FROM sync_state WHERE key = ?').get(BACKFILL_FLAG) !== undefined
-    return isFilled && SEARCHED_TABLES.every((table) => hasSameNumbers(connection, table))
+    return isFilled && hasAllFtsTables(connection)
   } catch {
     return false
   }
-}
-
-/** Tools that compact a database number its rows anew, the last one included, but not their search entries. */
-function hasSameNumbers(connection: Connection, table: SearchedTable): boolean {
-  const last = `SELECT id IS (SELECT row_id FROM ${table}_fts WHERE rowid = ${table}.rowid) FROM ${table}`
-  return connection.prepare(`${last} ORDER BY rowid DESC LIMIT 1`).pluck().get() !== 0
 }
 
 export function hasAllFtsTables(connection: Connection): boolean {
