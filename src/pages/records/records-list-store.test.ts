@@ -17,7 +17,7 @@ function server(count: number) {
   } satisfies RecordsPort
   return {
     port,
-    store: new RecordsListStore(port, undefined, 10),
+    store: new RecordsListStore(port, 10),
     delete(id: string) {
       records = records.filter((entry) => entry.id !== id)
     },

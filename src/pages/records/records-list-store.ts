@@ -1,4 +1,5 @@
 import type { HistoryEntry, HistoryListPage } from '../../shared/records/types.ts'
+import { Observable } from '../observable.ts'
 import { type RecordsSource, sourceKey } from './records-filter.ts'
 
 const PAGE_SIZE = 50
@@ -36,11 +37,9 @@ export function hasMoreRecords(state: RecordsListState, pageSize = PAGE_SIZE): b
  * The records that a page has loaded. An answer to a question that is no longer asked is dropped:
  * a new source and a reload take a new generation, and every answer is held against it.
  */
-export class RecordsListStore {
+export class RecordsListStore extends Observable<RecordsListState> {
   readonly #port: RecordsPort
-  readonly #onChange: (state: RecordsListState) => void
   readonly #pageSize: number
-  #state = INITIAL_RECORDS_STATE
   #source: RecordsSource | null = null
   #generation = 0
   /** Fetched one by one, so that a reload must not drop them. */
@@ -48,14 +47,10 @@ export class RecordsListStore {
   /** The source that the loaded pages are from. */
   #loadedSource: RecordsSource | null = null
 
-  constructor(port: RecordsPort, onChange: (state: RecordsListState) => void = () => undefined, pageSize = PAGE_SIZE) {
+  constructor(port: RecordsPort, pageSize = PAGE_SIZE) {
+    super(INITIAL_RECORDS_STATE)
     this.#port = port
-    this.#onChange = onChange
     this.#pageSize = pageSize
-  }
-
-  getState(): RecordsListState {
-    return this.#state
   }
 
   async setSource(source: RecordsSource): Promise<void> {
@@ -63,42 +58,42 @@ export class RecordsListStore {
     this.#source = source
     this.#pinned = []
     const generation = this.#nextGeneration()
-    const status = this.#state.status === 'ready' ? 'ready' : 'loading'
-    this.#publish({ status, loadingMore: false, loadMoreFailed: false })
+    const status = this.getState().status === 'ready' ? 'ready' : 'loading'
+    this.publish({ status, loadingMore: false, loadMoreFailed: false })
     const page = await this.#fetchPage(source, 0, this.#pageSize)
     if (generation !== this.#generation) return
     if (page) this.#publishRange(page, 1)
-    else this.#publish({ ...INITIAL_RECORDS_STATE, status: 'error' })
+    else this.publish({ ...INITIAL_RECORDS_STATE, status: 'error' })
   }
 
   /** Reads the whole loaded range again, in one request. */
   async reload(): Promise<void> {
     if (!this.#source) return
     const generation = this.#nextGeneration()
-    const pages = Math.max(1, this.#state.loadedPages)
-    if (this.#state.status === 'error') this.#publish({ status: 'loading' })
+    const pages = Math.max(1, this.getState().loadedPages)
+    if (this.getState().status === 'error') this.publish({ status: 'loading' })
     const page = await this.#fetchPage(this.#source, 0, pages * this.#pageSize)
     if (generation !== this.#generation) return
     if (page) this.#publishRange(page, pages)
-    else if (this.#state.status === 'ready') this.#publish({ loadingMore: false })
-    else this.#publish({ ...INITIAL_RECORDS_STATE, status: 'error' })
+    else if (this.getState().status === 'ready') this.publish({ loadingMore: false })
+    else this.publish({ ...INITIAL_RECORDS_STATE, status: 'error' })
   }
 
   async loadMore(): Promise<void> {
-    if (!this.#source || this.#state.loadingMore || !hasMoreRecords(this.#state, this.#pageSize)) return
+    if (!this.#source || this.getState().loadingMore || !hasMoreRecords(this.getState(), this.#pageSize)) return
     // The pages still on screen are another source's, and say nothing of which comes next.
     if (this.#source !== this.#loadedSource) return
     const generation = this.#generation
-    const next = this.#state.loadedPages
-    this.#publish({ loadingMore: true, loadMoreFailed: false })
+    const next = this.getState().loadedPages
+    this.publish({ loadingMore: true, loadMoreFailed: false })
     const page = await this.#fetchPage(this.#source, next, this.#pageSize)
     if (generation !== this.#generation) return
     if (!page) {
-      this.#publish({ loadingMore: false, loadMoreFailed: true })
+      this.publish({ loadingMore: false, loadMoreFailed: true })
       return
     }
-    this.#publish({
-      entries: mergeRecords(this.#state.entries, page.entries),
+    this.publish({
+      entries: mergeRecords(this.getState().entries, page.entries),
       total: page.total,
       loadedPages: next + 1,
       loadingMore: false,
@@ -108,28 +103,28 @@ export class RecordsListStore {
 
   /** Fetches a record that no loaded page holds. Answers whether it is in the list now. */
   async ensureRecord(id: string): Promise<boolean> {
-    if (this.#state.entries.some((entry) => entry.id === id)) return true
+    if (this.getState().entries.some((entry) => entry.id === id)) return true
     const source = this.#source
     const record = await this.#port.fetchById(id).catch(() => null)
     // A reload meanwhile changes nothing about this record; another source does.
     if (!record || source !== this.#source) return false
     this.#pinned = mergeRecords(this.#pinned, [record])
-    this.#publish({ entries: mergeRecords(this.#state.entries, [record]) })
+    this.publish({ entries: mergeRecords(this.getState().entries, [record]) })
     return true
   }
 
   patch(id: string, fields: Partial<HistoryEntry>): void {
     const lay = (entry: HistoryEntry) => (entry.id === id ? { ...entry, ...fields } : entry)
     this.#pinned = this.#pinned.map(lay)
-    this.#publish({ entries: this.#state.entries.map(lay) })
+    this.publish({ entries: this.getState().entries.map(lay) })
   }
 
   /** Drops a record whose deletion the main process has confirmed. */
   remove(id: string): void {
     this.#pinned = this.#pinned.filter((entry) => entry.id !== id)
-    const entries = this.#state.entries.filter((entry) => entry.id !== id)
-    if (entries.length === this.#state.entries.length) return
-    this.#publish({ entries, total: Math.max(0, this.#state.total - 1) })
+    const entries = this.getState().entries.filter((entry) => entry.id !== id)
+    if (entries.length === this.getState().entries.length) return
+    this.publish({ entries, total: Math.max(0, this.getState().total - 1) })
     // Every later page begins one record earlier now.
     void this.reload()
   }
@@ -150,8 +145,8 @@ export class RecordsListStore {
 
   #publishRange(page: HistoryListPage, loadedPages: number): void {
     this.#loadedSource = this.#source
-    const entries = keepUnchanged(this.#state.entries, mergeRecords(this.#pinned, page.entries))
-    this.#publish({
+    const entries = keepUnchanged(this.getState().entries, mergeRecords(this.#pinned, page.entries))
+    this.publish({
       entries,
       total: page.total,
       loadedPages,
@@ -159,11 +154,6 @@ export class RecordsListStore {
       loadingMore: false,
       loadMoreFailed: false,
     })
-  }
-
-  #publish(change: Partial<RecordsListState>): void {
-    this.#state = { ...this.#state, ...change }
-    this.#onChange(this.#state)
   }
 }
 

@@ -1,5 +1,6 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useState } from 'react'
 import { desktopApi } from '../desktop-api.ts'
+import { useSnapshot } from '../observable.ts'
 import { type RecordsSource, sourceKey } from './records-filter.ts'
 import { RecordsListStore, type RecordsPort } from './records-list-store.ts'
 
@@ -19,18 +20,9 @@ const shellRecordsPort: RecordsPort = {
 }
 
 export function useRecordsList(source: RecordsSource) {
-  const store = useRef<RecordsListStore>(undefined)
-  const publish = useRef<(state: ReturnType<RecordsListStore['getState']>) => void>(() => undefined)
-  store.current ??= new RecordsListStore(shellRecordsPort, (state) => publish.current(state))
-  const list = store.current
-  const [state, setState] = useState(() => list.getState())
-  publish.current = setState
-
-  const latestSource = useRef(source)
-  latestSource.current = source
+  const [list] = useState(() => new RecordsListStore(shellRecordsPort))
   const key = sourceKey(source)
   // biome-ignore lint/correctness/useExhaustiveDependencies: a source built anew is the same source
-  useEffect(() => void list.setSource(latestSource.current), [list, key])
-
-  return { state, list }
+  useEffect(() => void list.setSource(source), [list, key])
+  return { state: useSnapshot(list), list }
 }
