@@ -1,9 +1,8 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { useEffect, useState } from 'react'
 import type { CaptionState } from '../../shared/captions/captions.ts'
-import type { IPCResult } from '../../shared/errors.ts'
 import type { MeetingSessionListItem } from '../../shared/meetings/meetings.ts'
 import type { HistoryEntry, HistoryStatsSummary } from '../../shared/records/types.ts'
-import { desktopApi } from '../desktop-api.ts'
+import { answerOf, desktopApi, follow, whenAnswered } from '../desktop-api.ts'
 
 const RECENT_RECORDS = 6
 const RECENT_MEETINGS = 4
@@ -30,78 +29,43 @@ const NOTHING_YET: HomeData = {
   meetingRecording: false,
 }
 
-/**
- * What the home page shows, always from its latest load. An answer that a newer load or a state
- * event has overtaken is dropped, since it left the main process earlier.
- */
+/** What the home page shows, read again whenever a record or a meeting has changed. */
 export function useHomeData(): HomeData {
   const [data, setData] = useState(NOTHING_YET)
-  const counters = useRef({ load: 0, llm: 0, caption: 0 })
-
-  const load = useCallback(() => {
-    const current = counters.current
-    current.load += 1
-    const { load: loadNumber, llm, caption } = current
-
-    const apply = <Answer>(
-      request: Promise<IPCResult<Answer>>,
-      update: (answer: IPCResult<Answer>) => Partial<HomeData> | null,
-    ) =>
-      request.then(
-        (answer) => {
-          if (current.load !== loadNumber) return
-          const change = update(answer)
-          if (change) setData((before) => ({ ...before, ...change }))
-        },
-        () => undefined,
-      )
-
-    apply(desktopApi.config.getAll(), (answer) => {
-      if (!answer.success) return null
-      const { llmBackend, defaultLLMAction } = answer.data
-      return { polishesLocally: llmBackend === 'local' && defaultLLMAction !== 'none' }
-    })
-    apply(desktopApi.stats.getSummary(), (answer) => (answer.success ? { stats: answer.data } : null))
-    apply(desktopApi.history.getAll({ page: 0, pageSize: RECENT_RECORDS, sortOrder: 'desc' }), (answer) => ({
-      records: answer.success ? answer.data.entries : [],
-    }))
-    apply(desktopApi.meetingMode.getSessions({ page: 1, pageSize: RECENT_MEETINGS }), (answer) => ({
-      meetings: answer.success ? answer.data.sessions : [],
-    }))
-    apply(desktopApi.llm.getStatus(), (answer) =>
-      answer.success && current.llm === llm ? { llmConnected: answer.data.connectionState !== 'disconnected' } : null,
-    )
-    apply(desktopApi.caption.getState(), (answer) =>
-      answer.success && current.caption === caption ? { captionState: answer.data } : null,
-    )
-    apply(desktopApi.meetingMode.getState(), (answer) =>
-      answer.success ? { meetingRecording: answer.data.state === 'recording' } : null,
-    )
-  }, [])
-
   useEffect(() => {
-    const current = counters.current
+    const take = (change: Partial<HomeData>) => setData((before) => ({ ...before, ...change }))
+    const { app, caption, config, history, llm, meetingMode, stats } = desktopApi
+    const load = () => {
+      whenAnswered(config.getAll(), ({ llmBackend, defaultLLMAction }) =>
+        take({ polishesLocally: llmBackend === 'local' && defaultLLMAction !== 'none' }),
+      )
+      whenAnswered(stats.getSummary(), (summary) => take({ stats: summary }))
+      const records = answerOf(history.getAll({ page: 0, pageSize: RECENT_RECORDS, sortOrder: 'desc' }))
+      const meetings = answerOf(meetingMode.getSessions({ page: 1, pageSize: RECENT_MEETINGS }))
+      void records.then((answer) => take({ records: answer.success ? answer.data.entries : [] }))
+      void meetings.then((answer) => take({ meetings: answer.success ? answer.data.sessions : [] }))
+    }
     load()
     const subscriptions = [
-      desktopApi.app.onDataChanged(load),
-      desktopApi.llm.onStatusChanged(({ status }) => {
-        current.llm += 1
-        setData((before) => ({ ...before, llmConnected: status.connectionState !== 'disconnected' }))
-      }),
-      desktopApi.caption.onStateChanged(({ state }) => {
-        current.caption += 1
-        setData((before) => ({ ...before, captionState: state }))
-      }),
-      desktopApi.meetingMode.onStateChanged(({ state }) => {
-        setData((before) => ({ ...before, meetingRecording: state === 'recording' }))
-        load()
-      }),
+      app.onDataChanged(load),
+      follow(
+        llm.getStatus(),
+        (listener) => llm.onStatusChanged(({ status }) => listener(status)),
+        ({ connectionState }) => take({ llmConnected: connectionState !== 'disconnected' }),
+      ),
+      follow(
+        caption.getState(),
+        (listener) => caption.onStateChanged(({ state }) => listener(state)),
+        (captionState) => take({ captionState }),
+      ),
+      follow(meetingMode.getState(), meetingMode.onStateChanged, ({ state }) =>
+        take({ meetingRecording: state === 'recording' }),
+      ),
+      meetingMode.onStateChanged(load),
     ]
     return () => {
-      current.load += 1
       for (const unsubscribe of subscriptions) unsubscribe()
     }
-  }, [load])
-
+  }, [])
   return data
 }
