@@ -1,4 +1,4 @@
-import { mkdirSync, renameSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { dirname } from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { BYTES_PER_SECOND } from './loudness.ts'
@@ -46,16 +46,12 @@ export function scriptedTurns(wav: Buffer, speakers: number): Turn[] {
 
 /** Puts a few letters in the model's place, after the time that the script says. */
 export function scriptedTransfer(path: string): Transfer {
-  return {
-    async run(signal, tell) {
-      for (let step = 1; step <= STEPS; step++) {
-        await delay((readScript().downloadMs ?? 2_000) / STEPS, undefined, { signal })
-        tell({ downloaded: (MODEL_BYTES * step) / STEPS, total: MODEL_BYTES })
-      }
-      mkdirSync(dirname(path), { recursive: true })
-      rmSync(path, { force: true })
-      writeFileSync(`${path}.part`, 'A script needs no model.\n')
-      renameSync(`${path}.part`, path)
-    },
+  return async (signal, tell) => {
+    for (let step = 1; step <= STEPS; step++) {
+      await delay((readScript().downloadMs ?? 2_000) / STEPS, undefined, { signal })
+      tell({ downloaded: (MODEL_BYTES * step) / STEPS, total: MODEL_BYTES })
+    }
+    mkdirSync(dirname(path), { recursive: true })
+    writeFileSync(path, 'A script needs no model.\n')
   }
 }

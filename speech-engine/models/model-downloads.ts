@@ -1,10 +1,10 @@
-export interface Transfer {
-  /** Resolves when the model is in its place. */
-  run(signal: AbortSignal, tell: (progress: { downloaded: number; total: number }) => void): Promise<void>
-}
+/** Resolves when the model is in its place. */
+export type Transfer = (
+  signal: AbortSignal,
+  tell: (progress: { downloaded: number; total: number }) => void,
+) => Promise<void>
 
 interface Download {
-  modelId: string
   status: 'running' | 'done' | 'cancelled' | 'error'
   message?: string
   downloaded: number
@@ -23,10 +23,9 @@ export class ModelDownloads {
     return this.#last?.status === 'running'
   }
 
-  start(modelId: string, { run }: Transfer): void {
+  start(run: Transfer): void {
     const cancelling = new AbortController()
     const download: Download = {
-      modelId,
       status: 'running',
       downloaded: 0,
       total: 0,

@@ -59,13 +59,9 @@ export class ModelSlots {
   startDownload(modelId: string): void {
     const file = modelFile(this.#folder, modelId)
     const addresses = addressesOf(modelId)
-    const transfer = isScripted
-      ? scriptedTransfer(file)
-      : {
-          run: (signal: AbortSignal, tell: Parameters<typeof downloadModel>[3]) =>
-            downloadModel(addresses, file, signal, tell),
-        }
-    this.downloads.start(modelId, transfer)
+    this.downloads.start(
+      isScripted ? scriptedTransfer(file) : (signal, tell) => downloadModel(addresses, file, signal, tell),
+    )
   }
 
   load(modelId: string, slot: Slot): Promise<void> {
