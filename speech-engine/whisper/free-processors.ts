@@ -10,9 +10,9 @@ function processorTime() {
   let busy = 0
   let all = 0
   for (const { times } of cpus()) {
-    // What gives way to others is no obstacle.
-    busy += times.user + times.sys + times.irq
-    all += times.user + times.sys + times.irq + times.idle + times.nice
+    const total = times.user + times.nice + times.sys + times.irq + times.idle
+    busy += total - times.idle
+    all += total
   }
   return { busy, all }
 }
