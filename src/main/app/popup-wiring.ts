@@ -1,6 +1,7 @@
 import { globalShortcut, nativeTheme } from 'electron'
 import { inUserLanguage } from '../../shared/instructions/builtin-instructions.ts'
 import type { CommandChoice } from '../../shared/popups/payloads.ts'
+import { classifyKeyStroke, isTypingKind } from '../../shared/typing/key-kinds.ts'
 import { getAudioCaptureService } from '../audio/audio-capture-service.ts'
 import { insertOrOffer } from '../insertion/insert-or-offer.ts'
 import { getCustomInstructionService } from '../instructions/custom-instruction-service.ts'
@@ -12,6 +13,7 @@ import { getHistoryService } from '../records/history-service.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { setAndTell } from '../settings/set-and-tell.ts'
 import { onGlobalInput, tryAcquireGlobalInputHook } from '../system/global-input-hook.ts'
+import { uiohookCodeToVk } from '../system/key-codes.ts'
 import { getLogger } from '../system/logger.ts'
 import { getShutdownRegistry } from '../system/shutdown-registry.ts'
 import { commandPicker, historyPicker, onPickerLost, showCommandPicker, showHistoryPicker } from '../windows/pickers.ts'
@@ -55,11 +57,18 @@ export function initPopupWindows(): void {
   const stopHearingClicks = onGlobalInput('mousedown', (press) => {
     if (controller.owner) controller.handlePointerDown(pointerToDip(press))
   })
+  // Its hotkey may be meant for the other program, to paste without formatting. Digits and Enter are the picker's own.
+  const stopHearingTyping = onGlobalInput('keydown', ({ keycode, ctrlKey, altKey, metaKey, shiftKey }) => {
+    const held = { ctrl: !!ctrlKey, alt: !!altKey, meta: !!metaKey, shift: !!shiftKey }
+    const kind = classifyKeyStroke(uiohookCodeToVk(keycode) ?? 0, held)
+    if (isTypingKind(kind) && kind !== 'digit') controller.close()
+  })
   const stopHearingEscape = onPlainEscape('picker', () => controller.close())
   shutdown.register({
     name: 'popup-click-hook',
     dispose() {
       stopHearingClicks()
+      stopHearingTyping()
       stopHearingEscape()
       releaseHook()
     },
