@@ -10,9 +10,9 @@ function processorTime() {
   let busy = 0
   let all = 0
   for (const { times } of cpus()) {
-    const total = times.user + times.nice + times.sys + times.irq + times.idle
-    busy += total - times.idle
-    all += total
+    const used = times.user + times.nice + times.sys + times.irq
+    busy += used
+    all += used + times.idle
   }
   return { busy, all }
 }
