@@ -1,4 +1,5 @@
 import type { TypoReplacementPlan } from '../../shared/correction/replacement-plan.ts'
+import { HANGUL_ANY } from '../../shared/hangul/jamo.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import type { ReplaceOptions } from '../insertion/text-insert-service.ts'
 
@@ -33,7 +34,7 @@ export async function typeReplacement(
   { isComposing, prefix, terminalMode }: TypedContext,
   canApply: () => boolean,
 ): Promise<boolean> {
-  const commitComposition = isComposing && /[가-힣]$/.test(prefix)
+  const commitComposition = isComposing && HANGUL_ANY.test(prefix.slice(-1))
   let withdrawInsert = () => {}
   let isTyped = false
   try {

@@ -161,6 +161,13 @@ test.each([
   },
 )
 
+test.each(['ㅗ디ㅣㅐ', 'ㅜㅐ ㅔ개ㅠㅣ드'])('the last letter of %s may still be open', async (text) => {
+  const replace = vi.spyOn(ports, 'replaceBeforeCaret')
+  handle(reading(text, { idleMs: 700, isComposing: true }))
+  await settle()
+  expect(replace.mock.lastCall?.[2]).toMatchObject({ commitComposition: true })
+})
+
 test('a field that doesn’t take a correction is read again, but not for ever', async () => {
   ports.replaceBeforeCaret = async () => false
   for (let time = 0; time < 10; time += 1) {
