@@ -171,6 +171,8 @@ test.each([
   ['없슴니다 바람니다 감사함니다 ', '없습니다 바랍니다 감사합니다 '],
   ['오늘 rufwo 부탁드려요 ', '오늘 결재 부탁드려요 '],
   ['회ㅇ의는 ', '회의는 '],
+  ['안녕하세ㅛ ', '안녕하세요 '],
+  ['잘 모르겠어ㅛ ', '잘 모르겠어요 '],
   ['teh recieve ', 'the receive '],
 ])('%j becomes %j', (typed, meant) => {
   expect(correct(typed)).toBe(meant)

@@ -33,6 +33,8 @@ export function isDrawnOut(word: string): boolean {
 /** The word without jamo that a slip left between its syllables; null when there are none. */
 export function detectJamoNoise(word: string): string | null {
   if (!HANGUL_SYLLABLE.test(word) || isIntentionalJamoToken(word)) return null
+  // Without its ending 요, of which the first key was missed, a sentence would be rude.
+  if (/[가-힣]ㅛ$/.test(word)) return `${word.slice(0, -1)}요`
   const isJamo = (index: number) => /[\u3131-\u3163]/.test(word.charAt(index))
   const clean = Array.from({ length: word.length }, (_, index) => word.charAt(index))
     .filter((character, index) => {
