@@ -47,11 +47,11 @@ export function detectHangulTypedLatin(word: string, words: WordKnowledge): Layo
   if (isKorean || !LOOSE_JAMO.test(word)) return null
   const certainty = looksPronounceableLatin(keys) ? 'beside-slip' : 'among-slips'
   if (CONSONANTS.test(word)) return { text: keys, certainty }
-  return {
-    text: keys,
-    certainty,
-    repaired: fixKnownMisspelling(keys) ?? findFuzzyEnglishForLooseJamo(keys) ?? undefined,
-  }
+  const repaired = fixKnownMisspelling(keys) ?? findFuzzyEnglishForLooseJamo(keys) ?? undefined
+  const [, acronym = '', ending = ''] = /^(.*[\u3131-\u3163])([가-힣]+)$/.exec(word) ?? []
+  const isShort = /^[A-Za-z]{2,4}$/.test(hangulToLatin(acronym))
+  const isAcronymBefore = !repaired && isShort && readParticle(hangulToLatin(ending)) !== null
+  return { text: isAcronymBefore ? hangulToLatin(acronym).toUpperCase() + ending : keys, certainty, repaired }
 }
 
 /** No part of compounds such as "filesystem". */
@@ -111,7 +111,7 @@ function splitAtKorean(word: string, words: WordKnowledge): string | null {
 }
 
 function readEnglishBefore(typed: string, korean: string, { isLatin, isKorean }: WordKnowledge): string | null {
-  const keys = hangulToLatin(typed)
+  const keys = withUsualCapitals(hangulToLatin(typed))
   const isAcronym = COMMON_TECH_ACRONYMS.has(keys.toLowerCase()) || isAlwaysCapital(keys)
   if (!isAcronym && (keys.length < 3 || !isLatin(keys))) return null
   const particle = readParticle(hangulToLatin(korean))
