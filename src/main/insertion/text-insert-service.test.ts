@@ -112,7 +112,8 @@ test('types into a spreadsheet’s cell, where the next letter would replace wha
   const { service, steps, world } = setUp({}, { deleteAhead: async () => void steps.push('delete ahead') })
   world.place = 'cell'
   expect(await service.insertText('new\ntext\n')).toMatchObject({ method: 'keyboard' })
-  expect(steps).toEqual(['type new text', 'delete ahead'])
+  await service.insertText('1.250.')
+  expect(steps).toEqual(['type new text', 'delete ahead', 'type 1.250', 'delete ahead'])
 })
 
 test('types a password, which clipboard managers may keep', async () => {

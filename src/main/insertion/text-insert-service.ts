@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import { withoutFullStop } from '../../shared/dictation/joined-text.ts'
 import { ErrorCode, VyraError, wrapError } from '../../shared/errors.ts'
 import { createQueue } from '../../shared/in-turn.ts'
 import { PASTE_RELEASE_WAIT_MS } from '../system/key-state.ts'
@@ -205,7 +206,8 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     if (gap && !hasFocus(this.#ports, target)) throw new UserIsTyping()
     this.emit('insert-started', { text: given, method })
     const isLine = place === 'terminal' || place === 'cell' || this.#ports.isTerminal()
-    const text = isLine ? inOneLine(place === 'cell' ? given.trim() : given) : given
+    // With a full stop a number would be a text there.
+    const text = isLine ? inOneLine(place === 'cell' ? withoutFullStop(given.trim()) : given) : given
     const source = keyboard.pasteSource ? keyboard.pasteSource() : 'clipboard'
     // In a cell the next letter would take the place of a pasted text, and clipboard managers may keep a password.
     const isOnlyTyped = place === 'cell' || isSecret

@@ -8,7 +8,8 @@ const CLOSES = /^(?:[\s\p{Pe}\p{Pf}\p{Terminal_Punctuation}…%]|["'“‘](?![\
 
 const GOES_ON = /^[^\S\n]*[\p{Ll}\p{Pe}\p{Terminal_Punctuation}…]/u
 /** Recognisers end whatever they hear with a full stop, also a name or a subject. Several sentences keep theirs. */
-export const withoutFullStop = (spoken: string) => spoken.replace(/^([^\p{Sentence_Terminal}…]+)[.。]$/u, '$1')
+export const withoutFullStop = (spoken: string) =>
+  spoken.replace(/^((?:[^\p{Sentence_Terminal}…]|\.(?=\d))+)[.。]$/u, '$1')
 
 export interface TextAround {
   before: string
