@@ -221,6 +221,8 @@ test('of a model only slips are taken, towards words that there are', () => {
   expect(read('a quite day ', 'quite => quiet')).toEqual([])
   expect(read('zur Strase ', 'Strase => Straße')).toEqual(['Strase=Straße'])
   expect(read('das Gerüts ', 'Gerüts => Gerüst')).toEqual(['Gerüts=Gerüst'])
+  expect(read('der Vertarg ', 'Vertarg => Vertrag')).toEqual(['Vertarg=Vertrag'])
+  expect(read('der Kundentermin ', 'Kundentermin => Kundentermine')).toEqual([])
   expect(read('une réponse für die Strasse ', 'réponse => répons\nfür => fur\nStrasse => Straße')).toEqual([])
   expect(read("à l'ecole ", 'ecole => école')).toEqual(["l'ecole=l'école"])
   expect(read('tout ferme ajourd’hui ', "ajourd'hui => aujourd'hui")).toEqual(['ajourd’hui=aujourd’hui'])

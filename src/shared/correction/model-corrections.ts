@@ -113,6 +113,10 @@ function isPlausibleKorean(from: string, to: string): boolean {
   return spellingDistance(from, to) <= Math.min(3, Math.max(1, Math.ceil(jamo / 4)))
 }
 
+/** Many a slip could be two short words joined, as "Ver" and "tag". Hardly any that are meant so are close to a whole one. */
+const isBrokenWord = (from: string, to: string, words: WordKnowledge) =>
+  LATIN_ONLY.test(from) && !words.isWholeLatin(from) && words.isWholeLatin(to)
+
 /** The pairs of a model's answer that are slips of the last words, and safe to mend. */
 export function validateModelCorrections(
   prefix: string,
@@ -133,7 +137,8 @@ export function validateModelCorrections(
       looksTechnical(prefix, token) ||
       end === prefix.length ||
       corrections.some((earlier) => earlier.start === start)
-    if (isLeftAlone || !isPlausibleTypoFix(text, to) || !mayReplace(text, to, words)) continue
+    if (isLeftAlone || !isPlausibleTypoFix(text, to)) continue
+    if (!mayReplace(text, to, words) && !isBrokenWord(text, to, words)) continue
     corrections.push({ start, end, from: text, to, source: 'model' })
   }
   return corrections
