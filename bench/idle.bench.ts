@@ -12,8 +12,9 @@ import { startModelServer } from '../outside/model-server/server.ts'
 import { tell } from './support/figures.ts'
 
 /** What the program costs beside someone who does nothing, with all that watches switched on. */
-const SETTLE_MS = 10_000
 const IDLE_MS = 60_000
+/** What a start leaves to do goes on for a while. */
+const SETTLE_MS = 60_000
 const TICK_MS = 10
 
 const folder = mkdtempSync(join(tmpdir(), 'vyra-idle-'))
