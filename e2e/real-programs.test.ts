@@ -193,7 +193,8 @@ test('everything arrives in LibreOffice, also in a spreadsheet that was left and
   await display.type('and more ')
   await display.activate('LibreOffice Calc')
   await hasField('libreoffice-calc')
-  expect(await writeAll({ correctsItself: true })).toBe(WRITTEN)
+  // What goes into a closed cell has no full stop, which would make a text of a number.
+  expect(await writeAll({ correctsItself: true })).toBe(WRITTEN.replace('좋아요.', '좋아요'))
   const memory = Number(await display.run('ps', '-o', 'rss=', '-p', String(office.pid))) / 1024
   expect(memory).toBeLessThan(MOST_MEMORY_MB)
 })
