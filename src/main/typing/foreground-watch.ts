@@ -37,7 +37,7 @@ export class ForegroundWatch {
    * still reads there must not pass for text of the one in front.
    */
   isPast(processId: number | null): boolean {
-    return processId === this.#processBefore
+    return processId === this.#processBefore && processId !== this.#processId
   }
 
   sample(now: number, { force = false } = {}): void {

@@ -263,6 +263,11 @@ test('windows without a name are read as well', async () => {
   press()
   await rest()
   expect(contexts.at(-1)).toMatchObject({ appName: null, prefix: 'Hello' })
+  // Another window of the same program may tell it.
+  desktop.app = 'Mousepad'
+  press()
+  await rest()
+  expect(contexts.at(-1)).toMatchObject({ appName: 'Mousepad', prefix: 'Hello' })
 })
 
 test('typing is read on after the computer’s clock was set back', async () => {

@@ -48,6 +48,7 @@ export function detectHangulTypedLatin(word: string, words: WordKnowledge): Layo
   const certainty = looksPronounceableLatin(keys) ? 'beside-slip' : 'among-slips'
   if (CONSONANTS.test(word)) return { text: keys, certainty }
   const repaired = fixKnownMisspelling(keys) ?? findFuzzyEnglishForLooseJamo(keys) ?? undefined
+  // "ㅑㅆ는" is "IT는", which no dictionary has.
   const [, acronym = '', ending = ''] = /^(.*[\u3131-\u3163])([가-힣]+)$/.exec(word) ?? []
   const isShort = /^[A-Za-z]{2,4}$/.test(hangulToLatin(acronym))
   const isAcronymBefore = !repaired && isShort && readParticle(hangulToLatin(ending)) !== null
