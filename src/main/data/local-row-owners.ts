@@ -73,6 +73,15 @@ export class LocalRowOwners {
   }
 }
 
+/** Of the open database: the rows that an account took from the local mode. Their sound files are its too. */
+export function rowsOfAccounts(database: Database, table: string): ReadonlySet<string> {
+  if (!hasOwners(database)) return new Set()
+  const copied = database.prepare<[string], string>(
+    'SELECT row_id FROM local_row_owners WHERE table_name = ? AND is_copied = 1',
+  )
+  return new Set(copied.pluck().all(table))
+}
+
 function hasOwners(local: Database): boolean {
   return local.prepare("SELECT 1 FROM sqlite_master WHERE name = 'local_row_owners'").get() !== undefined
 }

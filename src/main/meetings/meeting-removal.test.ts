@@ -1,7 +1,8 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmdirSync, writeFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { expect, test, vi } from 'vitest'
-import { getDatabase, getUserDbPath, LOCAL_USER_ID } from '../data/database.ts'
+import { getDatabase, getUserDbPath, LOCAL_USER_ID, openForUser, openLocal } from '../data/database.ts'
+import { importLocalModeData } from '../data/local-mode-import.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { meetingSessions } from '../data/tables.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
@@ -35,4 +36,19 @@ test('nothing of a deleted meeting stays, not even sound that could not be remov
   writeFileSync(sound, 'of a meeting that came back')
   finishMeetingRemovals()
   expect(existsSync(sound)).toBe(true)
+})
+
+test('the sound of a meeting from before the sign-in stays until the account deletes it', async () => {
+  const sound = meetingAudioFilePathSync('meeting')
+  mkdirSync(dirname(sound), { recursive: true })
+  writeFileSync(sound, 'sound')
+  getDatabase().insert(meetingSessions).values({ id: 'meeting', startedAt: 1, createdAt: 1, updatedAt: 1 }).run()
+  openForUser('ann')
+  await importLocalModeData()
+  openLocal()
+  deleteSession('meeting')
+  expect(existsSync(sound)).toBe(true)
+  openForUser('ann')
+  deleteSession('meeting')
+  expect(existsSync(sound)).toBe(false)
 })

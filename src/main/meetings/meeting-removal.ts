@@ -2,6 +2,7 @@ import { eq } from 'drizzle-orm'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
 import { emptyWriteAheadLog, getDatabase } from '../data/database.ts'
+import { rowsOfAccounts } from '../data/local-row-owners.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { deleteSyncState, listSyncStates, setSyncState } from '../data/sync-state.ts'
 import { meetingDocuments, meetingMemos, meetingSessions } from '../data/tables.ts'
@@ -37,16 +38,17 @@ export function deleteSession(id: string): void {
  * there. `alongside` runs in the same transaction.
  */
 export function deleteMeetingLocally(id: string, alongside?: () => void): boolean {
+  const isOfAccount = rowsOfAccounts(getDatabase().$client, 'meeting_sessions').has(id)
   const isRemoved = getDatabase().transaction((database) => {
     database.delete(meetingMemos).where(eq(meetingMemos.sessionId, id)).run()
     database.delete(meetingDocuments).where(eq(meetingDocuments.sessionId, id)).run()
     if (database.delete(meetingSessions).where(eq(meetingSessions.id, id)).run().changes === 0) return false
     // Afterwards nothing else knows of the file.
-    setSyncState(REMOVAL + id, '')
+    if (!isOfAccount) setSyncState(REMOVAL + id, '')
     alongside?.()
     return true
   })
-  if (isRemoved) removeSound(id)
+  if (isRemoved && !isOfAccount) removeSound(id)
   return isRemoved
 }
 

@@ -2,7 +2,8 @@ import { existsSync, mkdirSync, readFileSync, rmdirSync, rmSync, writeFileSync }
 import { join } from 'node:path'
 import { expect, test, vi } from 'vitest'
 import { recordingsDir } from '../audio/recording-store.ts'
-import { closeCurrent, getDatabase, openLocal } from '../data/database.ts'
+import { closeCurrent, getDatabase, openForUser, openLocal } from '../data/database.ts'
+import { importLocalModeData } from '../data/local-mode-import.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
 import { finishRemovals, isAppRecordingPath } from './history-deletion.ts'
@@ -29,6 +30,20 @@ test('recordings go with their entries, the user’s own files never', async () 
   expect(existsSync(media)).toBe(true)
   expect(getDatabase().$client.prepare('SELECT count(*) FROM memo_tags').pluck().get()).toBe(0)
   expect(pushed.mock.calls.sort()).toEqual(ids.map((id) => ['history', id]).sort())
+})
+
+test('a recording from before the sign-in stays until the account deletes it', async () => {
+  const path = join(recordingsDir(), 'a.wav')
+  const id = addRecorded(path)
+  openForUser('ann')
+  await importLocalModeData()
+  openLocal()
+  service.delete(id)
+  openForUser('ann')
+  await new Promise((resolve) => setTimeout(resolve, 30))
+  expect(existsSync(path)).toBe(true)
+  service.delete(id)
+  await gone(path)
 })
 
 test('a deleted text is in no file of the database any more', () => {

@@ -6,6 +6,7 @@ import { causeOf } from '../../shared/errors.ts'
 import { recordingsDir } from '../audio/recording-store.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
 import { emptyWriteAheadLog, getDatabase } from '../data/database.ts'
+import { rowsOfAccounts } from '../data/local-row-owners.ts'
 import { clearSearchedTable } from '../data/search-index.ts'
 import { listSyncStates } from '../data/sync-state.ts'
 import { history, memoTags, syncState } from '../data/tables.ts'
@@ -109,11 +110,14 @@ function startRemoval(found: readonly FoundEntry[]): void {
 }
 
 function findEntries(target: DeletionTarget): FoundEntry[] {
-  return getDatabase()
+  const database = getDatabase()
+  const ofAccounts = rowsOfAccounts(database.$client, 'history')
+  return database
     .select({ id: history.id, path: history.audioLocalPath })
     .from(history)
     .where(target === 'all' ? undefined : inArray(history.id, listed(target.ids)))
     .all()
+    .map(({ id, path }) => ({ id, path: ofAccounts.has(id) ? null : path }))
 }
 
 function deleteEntries(target: DeletionTarget, found: readonly string[]): number {
