@@ -8,10 +8,11 @@ import { makeCertificate } from '../../../outside/cloud/certificate.ts'
 import { getCurrentUserId, getDatabase, LOCAL_USER_ID, openForUser } from '../data/database.ts'
 import { connectSyncQueue } from '../data/sync-queue.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
+import { getCustomInstructionService } from '../instructions/custom-instruction-service.ts'
 import { getMeetingModeService } from '../meetings/meeting-mode-service.ts'
 import { getHistoryService } from '../records/history-service.ts'
 import { getMemoService } from '../records/memo-service.ts'
-import { configGet, initInMemoryConfig } from '../settings/config-service.ts'
+import { configGet, configSet, initInMemoryConfig } from '../settings/config-service.ts'
 import { cloudBackend } from './backend-config.ts'
 import { CloudSyncService } from './cloud-sync-service.ts'
 
@@ -314,8 +315,11 @@ test('no link signs anyone in without a sign-in that was started here', async ()
 
 test('settings follow the account to the next computer and are not sent back', async () => {
   await start()
+  const { id } = getCustomInstructionService().create({ name: 'Poem', description: '', prompt: 'As a poem' })
+  configSet('activeInstructionId', id)
   await signIn('ann@example.com')
   await synced()
+  expect(configGet('activeInstructionId')).toBe(id)
   await backend.database.query("update user_settings set theme_mode = 'dark', revision = 7")
   await service.pullAll()
   expect(configGet('theme')).toBe('dark')

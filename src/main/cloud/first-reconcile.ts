@@ -53,7 +53,8 @@ export async function backfillIfNeeded(run: SyncRun): Promise<void> {
 
   const settings = await fetchRemoteSettings(run.context)
   run.checkpoint()
-  if (!settings) missing.push(['user_settings', SETTINGS_ROW_ID, []])
+  // All others go with a new row by themselves.
+  if (!settings) missing.push(['user_settings', SETTINGS_ROW_ID, ['activeInstructionId']])
 
   const builtins = await fetchRemoteBuiltins(run.context)
   run.checkpoint()
