@@ -68,11 +68,13 @@ export function LocalModelRows({ config, server, onUpdateConfig }: LocalModelRow
     connected: () => t('settings.llm.ollamaConnected', { ...summary }),
     connectedVersion: () => t('settings.llm.ollamaConnectedVersion', { ...summary }),
   }[summary.kind]()
-  const activeModel = resolveActiveOllamaModel(config.llmModelId)
+  const configured = resolveActiveOllamaModel(config.llmModelId)
+  // In place of the recommended one, one that is installed does the work.
+  const activeModel = configured === RECOMMENDED_OLLAMA_MODEL ? server.activeModel : configured
   const isChoice = ({ name }: LlmModelInfo) => name === activeModel || writesText(name)
   const chooseModel = (modelId: string) => {
     onUpdateConfig('llmModelId', modelId)
-    desktopApi.llm.setModel({ modelId }).catch(() => undefined)
+    desktopApi.llm.setModel({ modelId }).then(server.refresh, () => undefined)
   }
   return (
     <>
