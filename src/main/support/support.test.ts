@@ -17,7 +17,7 @@ test('a ticket has its defaults, and nobody’s personal data', () => {
   expect(buildSupportTicket({ subject: '', category: '' }, 1000, mask)).toEqual({
     id: 'tkt_1000',
     userId: 'user_local',
-    customerEmail: '',
+    customerEmail: 'support@vyra.example',
     category: 'general',
     priority: 'normal',
     status: 'open',

@@ -1,8 +1,7 @@
 import { cutText } from '../../shared/cut-text.ts'
 import { SERVICE_ADDRESSES } from '../../shared/settings/service-addresses.ts'
 
-/** Empty until the program's publisher has named a mailbox. */
-export const SUPPORT_EMAIL: string = SERVICE_ADDRESSES.supportEmail
+export const SUPPORT_EMAIL = SERVICE_ADDRESSES.supportEmail
 
 export const SUPPORT_CATEGORIES = ['audio', 'gpu', 'general'] as const
 type SupportCategory = (typeof SUPPORT_CATEGORIES)[number]

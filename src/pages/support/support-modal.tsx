@@ -37,14 +37,12 @@ export function SupportModal({ onClose }: { onClose: () => void }) {
       closeButtonProps={{ 'aria-label': t('common.close') }}
       {...keptOpen}
     >
-      {SUPPORT_EMAIL && (
-        <SegmentControl
-          ariaLabel={t('support.title')}
-          value={tab}
-          onChange={setTab}
-          options={(['faq', 'contact'] as const).map((value) => ({ value, label: t(`support.tab.${value}`) }))}
-        />
-      )}
+      <SegmentControl
+        ariaLabel={t('support.title')}
+        value={tab}
+        onChange={setTab}
+        options={(['faq', 'contact'] as const).map((value) => ({ value, label: t(`support.tab.${value}`) }))}
+      />
       <div role="tabpanel" aria-label={t(`support.tab.${tab}`)} className={classes.panel}>
         {tab === 'faq' ? <Faq /> : <Contact />}
       </div>
@@ -56,14 +54,8 @@ function Faq() {
   const { t } = useI18n()
   const [search, setSearch] = useState('')
   const query = sameLetters(search.trim())
-  /** None leads to a form that isn't there. */
-  const stepsOf = (answer: string) =>
-    answer
-      .split('\n')
-      .filter((step) => SUPPORT_EMAIL || !step.includes(t('support.tab.contact')))
-      .join('\n')
   const entries = (['mic', 'gpu'] as const)
-    .map((id) => ({ id, question: t(`support.faq.${id}.q`), answer: stepsOf(t(`support.faq.${id}.a`)) }))
+    .map((id) => ({ id, question: t(`support.faq.${id}.q`), answer: t(`support.faq.${id}.a`) }))
     .filter(({ question, answer }) => [question, answer].some((text) => sameLetters(text).includes(query)))
   return (
     <>

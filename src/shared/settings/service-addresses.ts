@@ -28,8 +28,8 @@ export const SERVICE_ADDRESSES = {
     assemblyai: 'https://www.assemblyai.com/dashboard',
   },
   modelServerDownload: 'https://ollama.com/download',
-  /** Where users write to. Without it they are offered no form for it. */
-  supportEmail: '',
+  /** Where users write to; a publisher names a mailbox of their own. */
+  supportEmail: 'support@vyra.example',
   /** The HTTPS address of the release feed's "latest" folder. */
   updateFeed: '',
   /** The public half (PEM) of the Ed25519 pair that signs each release's manifest. Without it no update is installed. */
