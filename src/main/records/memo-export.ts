@@ -4,15 +4,11 @@ import { app } from 'electron'
 import { ErrorCode, errorFrom, VyraError } from '../../shared/errors.ts'
 import { normalizeMemoTag } from '../../shared/records/memo-tag.ts'
 import type { HistoryEntry, MemoExportRequest } from '../../shared/records/types.ts'
-import { regionalLocale } from '../../shared/texts/regional-locale.ts'
 import { localDayKey } from '../../shared/time/day-key.ts'
 import { getDatabase } from '../data/database.ts'
 import { history, memoTags } from '../data/tables.ts'
-import { configGet } from '../settings/config-service.ts'
 import { writeFileAtomically } from '../system/atomic-file.ts'
 import { getLogger } from '../system/logger.ts'
-import { systemLanguages } from '../system/system-languages.ts'
-import { getPopupTranslator } from '../windows/popup-texts.ts'
 import { favoriteFilter, modeFilter, textFilter } from './history-queries.ts'
 
 const log = getLogger('MemoService')
@@ -64,15 +60,14 @@ export function sanitizeMemoExportTag(tag: string): string {
     .replace(/[._]+$/, '')
 }
 
+/** The same in every language of the program, for whatever reads such files. */
 function memoMarkdown(rows: readonly ExportRow[], now: Date): string {
-  const t = getPopupTranslator()
-  const timeOfDay = timeFormat()
-  const lines = [`# ${t('nav.records')} — ${localDayKey(now)}`, '']
-  if (rows.length === 0) lines.push(t('records.noResults.title'))
+  const lines = [`# Zared Memo Export — ${localDayKey(now)}`, '']
+  if (rows.length === 0) lines.push('No memo entries found.')
   for (const [tag, tagged] of Map.groupBy(rows, (row) => row.tag)) {
-    lines.push(`## ${tag === null ? t('records.tags.none') : `#${tag}`}`, '')
+    lines.push(`## ${tag === null ? 'Untagged' : `#${tag}`}`, '')
     for (const [day, ofDay] of Map.groupBy(tagged, ({ entry }) => localDayKey(new Date(entry.createdAt)))) {
-      lines.push(`### ${day}`, '', ...ofDay.map(({ entry }) => entryLine(entry, timeOfDay)), '')
+      lines.push(`### ${day}`, '', ...ofDay.map(({ entry }) => entryLine(entry)), '')
     }
   }
   return lines.join('\n')
@@ -99,24 +94,14 @@ function findRows(request: MemoExportRequest, tag: string | undefined): ExportRo
     .all()
 }
 
-function entryLine(entry: HistoryEntry, timeOfDay: TimeFormat): string {
+function entryLine(entry: HistoryEntry): string {
   const { createdAt, duration, title, polishedText, originalText } = entry
   const label = title?.trim() ? `[${title.trim()}] ` : ''
   return `- **${timeOfDay(new Date(createdAt))}** (${Math.round(duration)}s): ${label}${polishedText ?? originalText}`
 }
 
-type TimeFormat = (date: Date) => string
-
-/** Made once: years of records would take longer to be dated than to be read. */
-function timeFormat(): TimeFormat {
-  const language = configGet('language')
-  if (language !== 'ko') {
-    const locale = regionalLocale(language, systemLanguages())
-    return new Intl.DateTimeFormat(locale, { timeStyle: 'short' }).format
-  }
-  // By hand: newer language data writes "AM" for the Korean word.
-  return (date) => {
-    const hour = String(date.getHours() % 12 || 12).padStart(2, '0')
-    return `${date.getHours() < 12 ? '오전' : '오후'} ${hour}:${String(date.getMinutes()).padStart(2, '0')}`
-  }
+/** By hand: newer language data writes "AM" for the Korean word. */
+function timeOfDay(date: Date): string {
+  const hour = String(date.getHours() % 12 || 12).padStart(2, '0')
+  return `${date.getHours() < 12 ? '오전' : '오후'} ${hour}:${String(date.getMinutes()).padStart(2, '0')}`
 }

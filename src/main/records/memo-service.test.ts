@@ -6,7 +6,6 @@ import { getDatabase } from '../data/database.ts'
 import { syncQueue } from '../data/sync-queue.ts'
 import { history } from '../data/tables.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
-import { configSet } from '../settings/config-service.ts'
 import { sanitizeMemoExportTag } from './memo-export.ts'
 import { getMemoService } from './memo-service.ts'
 import { registerMemoHandlers } from './requests.ts'
@@ -50,14 +49,14 @@ test('a tag is the same however it is typed', async () => {
 test('exports by tag and day', () => {
   vi.useFakeTimers({ toFake: ['Date'], now: new Date('2024-05-06T10:00:00') })
   const read = (request = {}) => readFileSync(service.exportMarkdown(request), 'utf8')
-  expect(read()).toBe('# 기록 — 2024-05-06\n\n찾는 기록이 없습니다')
+  expect(read()).toBe('# Zared Memo Export — 2024-05-06\n\nNo memo entries found.')
   add('early', '2024-05-01T09:05:00', { title: ' T ' })
   add('noon', '2024-05-02T12:30:00', { polishedText: 'Noon', duration: 0.4 })
   add('failed', '2024-05-03', { originalText: '' })
   service.addTag('early', 'work/plan')
-  expect(read()).toBe(`# 기록 — 2024-05-06
+  expect(read()).toBe(`# Zared Memo Export — 2024-05-06
 
-## 태그 없음
+## Untagged
 
 ### 2024-05-02
 
@@ -70,8 +69,6 @@ test('exports by tag and day', () => {
 - **오전 09:05** (3s): [T] early
 `)
   expect(read({ search: 'noon' })).not.toContain('early')
-  configSet('language', 'en')
-  expect(read()).toMatch(/^# Records.*## Without tags.*12:30\sPM.*9:05\sAM/s)
   const path = service.exportMarkdown({ tag: 'Work/Plan', mode: 'dictation' })
   expect(path).toBe(folder.path('exports', `memo_work_plan_${Date.now()}.md`))
   expect(basename(service.exportMarkdown({ tag: '../..' }))).toBe(`memo_${Date.now()}.md`)
