@@ -85,16 +85,11 @@ test('a meeting from its first word to its deletion', async () => {
   await until('the sound of the line', async () => (await main.title()) === 'Playing true')
   await main.getByText('half a note').waitFor()
 
-  models.planAlways('/api/chat', { reply: '<think>Hm.</think>More money [00:00].' })
+  models.planAlways('/api/chat', { reply: '<think>Hm.</think>**More** money [00:00].' })
   await button('Ask').click()
   await main.keyboard.type('What was decided?')
   await main.keyboard.press('Enter')
-  await tab('Summary').click()
-  const questions = main.getByRole('region', { name: 'Ask' })
-  // It takes the next question when the answer is whole, and is drawn for the last time.
-  await questions.getByRole('textbox').click()
-  await questions.getByRole('button', { name: '[00:00]' }).click()
-  await line.waitFor()
+  await main.getByText('More money [00:00].', { exact: true }).waitFor()
   await button('Close questions').click()
 
   await tab('Documents').click()

@@ -2,6 +2,7 @@ import { TextInput } from '@mantine/core'
 import { IconSend2, IconTrash, IconX } from '@tabler/icons-react'
 import { type KeyboardEvent, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { errorText } from '../../../shared/errors/explain-error.ts'
+import { withoutBold } from '../../../shared/language/markdown-reading.ts'
 import { useSnapshot } from '../../observable.ts'
 import { useI18n } from '../../texts/i18n.tsx'
 import bubbles from '../../ui/chat.module.css'
@@ -12,23 +13,23 @@ import { TypingDots } from '../../ui/typing-dots.tsx'
 import { isImeComposingEvent } from '../../ui/typing-target.ts'
 import classes from './chat.module.css'
 import { MeetingChatModel, stripThinkTags } from './chat-model.ts'
-import type { CitationHandler } from './citations.tsx'
-import { MarkdownRenderer } from './markdown-renderer.tsx'
+
+/** Answers are shown as plain text. */
+const textOf = (answer: string) => withoutBold(stripThinkTags(answer))
 
 interface MeetingChatPanelProps {
   sessionId: string
   hidden: boolean
   onClose: () => void
-  onJumpToTimestamp: CitationHandler
 }
 
-export function MeetingChatPanel({ sessionId, hidden, onClose, onJumpToTimestamp }: MeetingChatPanelProps) {
+export function MeetingChatPanel({ sessionId, hidden, onClose }: MeetingChatPanelProps) {
   const { t } = useI18n()
   const [chat] = useState(() => new MeetingChatModel(sessionId))
   useEffect(() => chat.connect(), [chat])
   const { messages, waiting, streamed, error } = useSnapshot(chat)
   const [input, setInput] = useState('')
-  const answer = useMemo(() => stripThinkTags(streamed), [streamed])
+  const answer = useMemo(() => textOf(streamed), [streamed])
 
   const list = useRef<HTMLDivElement>(null)
   const field = useRef<HTMLInputElement>(null)
@@ -66,16 +67,11 @@ export function MeetingChatPanel({ sessionId, hidden, onClose, onJumpToTimestamp
       </div>
       <div ref={list} className={classes.messages} aria-live="polite">
         {messages.map(({ role, content, timestamp }) => {
-          const text = role === 'assistant' ? stripThinkTags(content) : content
+          const text = role === 'assistant' ? textOf(content) : content
           return (
             text && (
-              <div
-                key={`${role}${timestamp}`}
-                className={bubbles.bubble}
-                data-role={role}
-                data-markdown={role === 'assistant' || undefined}
-              >
-                {role === 'assistant' ? <MarkdownRenderer content={text} onCitationClick={onJumpToTimestamp} /> : text}
+              <div key={`${role}${timestamp}`} className={bubbles.bubble} data-role={role}>
+                {text}
               </div>
             )
           )
@@ -87,8 +83,8 @@ export function MeetingChatPanel({ sessionId, hidden, onClose, onJumpToTimestamp
         )}
         {waiting && (
           // Read aloud once, when it is whole.
-          <div className={bubbles.bubble} data-role="assistant" data-markdown aria-live="off">
-            {answer ? <MarkdownRenderer content={answer} onCitationClick={onJumpToTimestamp} /> : <TypingDots />}
+          <div className={bubbles.bubble} data-role="assistant" aria-live="off">
+            {answer || <TypingDots />}
             {!answer && streamed && <span className={classes.reasoning}>{t('meeting.chatReasoning')}</span>}
           </div>
         )}

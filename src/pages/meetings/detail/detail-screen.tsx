@@ -207,12 +207,7 @@ export function MeetingDetailTabs({ detail, foundMs, onBack, onDeleted }: Meetin
         )}
       </div>
       {chat !== 'none' && (
-        <MeetingChatPanel
-          sessionId={sessionId}
-          hidden={chat === 'hidden'}
-          onClose={() => setChat('hidden')}
-          onJumpToTimestamp={jumpTo}
-        />
+        <MeetingChatPanel sessionId={sessionId} hidden={chat === 'hidden'} onClose={() => setChat('hidden')} />
       )}
       <AddDocumentDialog
         open={dialogFrom !== null}
