@@ -117,7 +117,7 @@ const asOneLine = (text: string) => text.replace(/^(\d+)(?=[.)] )/, '$1\\')
 function DocumentSummary(props: MeetingSummaryTabProps & { document: MeetingDocument }) {
   const { document, actionItems, onToggleActionItem, onCopyActionItems, onEditDocument, onJumpToTimestamp } = props
   const { t } = useI18n()
-  const done = actionItems.filter((item) => item.done).length
+  const open = actionItems.filter((item) => !item.done).length
   return (
     <>
       <div className={classes.bar}>
@@ -142,7 +142,7 @@ function DocumentSummary(props: MeetingSummaryTabProps & { document: MeetingDocu
               <>
                 {t('meetings.summary.actionItems')}{' '}
                 <PhosphorText variant="meta">
-                  {done}/{actionItems.length}
+                  {open}/{actionItems.length}
                 </PhosphorText>
               </>
             }
