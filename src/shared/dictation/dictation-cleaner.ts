@@ -63,14 +63,14 @@ const KOREAN_SLIPS: readonly (readonly [RegExp, string])[] = [
 ]
 
 /** Of somebody who looks for words. */
-const SOUNDS = '어+|음+|흠+|äh+m*|öh+m*|euh+|heu+|э[э-]*эм*|えー+っ?と|เอ่อ+'
+const SOUNDS = '어+|음+|äh+m*|öh+m*|euh+|heu+|э[э-]*эм*|えー+っ?と|เอ่อ+'
 /** In other languages these are words: "quero um café", "um 8 Uhr". */
 const ENGLISH_SOUNDS = 'uh+m*|um+|erm+|hmm+'
 
 function withoutSounds(text: string, sounds: string): string {
   const small = new RegExp(`(?<![^\\s、。])(?:${sounds})(?:[,.…]*\\s+|、)(?=\\S)`, 'gu')
-  // A capital anywhere else begins a name: "Frau Öhm".
-  const beginning = new RegExp(`(?<=^|[.?!…]\\s+)(?:${sounds})[,.…]+\\s+(\\p{L})`, 'giu')
+  // A capital anywhere else begins a name, "Frau Öhm", and a 흠 is a flaw.
+  const beginning = new RegExp(`(?<=^|[.?!…]\\s+)(?:${sounds}|흠+)[,.…]+\\s+(\\p{L})`, 'giu')
   return text.replace(small, '').replace(beginning, (_sound, next: string) => next.toUpperCase())
 }
 
