@@ -16,6 +16,7 @@ import {
   shellClipboardPort,
 } from '../insertion/clipboard-snapshot.ts'
 import { getFieldEditor } from '../insertion/field-editor.ts'
+import { focusedPlace } from '../insertion/focused-place.ts'
 import { getTextInsertService } from '../insertion/text-insert-service.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
 import { focusedWindowCaughtUp, getFocusedWindow } from '../system/focused-window.ts'
@@ -136,7 +137,7 @@ export class ScreenContextService {
     if (!(await waitForModifiersReleased(mustKnow ? PASTE_RELEASE_WAIT_MS : MODIFIER_RELEASE_TIMEOUT_MS)))
       return giveUp('modifier keys still held')
     // There, Ctrl+C without a selection interrupts what is running.
-    if (isTerminalHost(appName) || isX11TerminalFocused()) {
+    if (isTerminalHost(appName) || isX11TerminalFocused() || (await focusedPlace()) === 'terminal') {
       log.info(`Selected text capture skipped: terminal host (${appName ?? 'unknown'})`)
       return null
     }

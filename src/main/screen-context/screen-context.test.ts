@@ -5,6 +5,8 @@ import { beforeEach, describe, expect, onTestFinished, test, vi } from 'vitest'
 import { resetDesktop, setDisplays } from '../../../desktop-stand-in/steering.ts'
 import { ErrorCode } from '../../shared/errors.ts'
 import { isTerminalHost } from '../../shared/typing/applications.ts'
+import type { FocusSnapshot } from '../../shared/typing/focus-snapshot.ts'
+import { setFieldReader } from '../insertion/focused-place.ts'
 import { ScreenContextService } from './screen-context-service.ts'
 import { UiaContextService } from './uia-context-service.ts'
 
@@ -90,6 +92,9 @@ describe('the selected text', () => {
     keys.areReleased = false
     expect(await capture('x')).toEqual(untouched)
     keys.areReleased = true
+    setFieldReader(async () => ({ available: true, controlType: 'terminal' }) as FocusSnapshot)
+    expect(await capture('x', 'Code')).toEqual(untouched)
+    setFieldReader(async () => null)
     await clipboard.write([new ClipboardItem({ 'text/plain': 'mine', 'x-cells': 'c' })])
     expect(await capture('x')).toEqual(untouched)
   })
