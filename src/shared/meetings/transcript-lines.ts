@@ -16,19 +16,16 @@ const LEAST_REWRITTEN = 0.8
 const TIMED_LINE = /^\[(\d{1,3}):(\d{2})\]\s*(?:\[([^\]]+)\]\s*)?(.*)$/s
 
 export function parseTranscriptLines(transcript: string | null | undefined): TranscriptLine[] {
-  return [...readTranscriptLines(transcript)]
-}
-
-/** Line by line, for whoever looks for one near the beginning of a long transcript. */
-function* readTranscriptLines(transcript: string | null | undefined): Generator<TranscriptLine> {
+  const lines: TranscriptLine[] = []
   let timestampMs = 0
   for (const line of (transcript ?? '').split('\n')) {
     const trimmed = line.trim()
     const timed = TIMED_LINE.exec(trimmed)
     if (timed) timestampMs = (Number(timed[1]) * 60 + Number(timed[2])) * 1000
     const text = timed ? (timed[4]?.trim() ?? '') : trimmed
-    if (text) yield { timestampMs, timed: timed !== null, speaker: timed?.[3]?.trim() || null, text }
+    if (text) lines.push({ timestampMs, timed: timed !== null, speaker: timed?.[3]?.trim() || null, text })
   }
+  return lines
 }
 
 export function formatTranscriptTimestamp(milliseconds: number): string {

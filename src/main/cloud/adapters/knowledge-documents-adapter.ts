@@ -8,7 +8,6 @@ import { assertCurrent } from '../sync-errors.ts'
 import type { PushOutcome, SyncContext, TableAdapter } from '../sync-types.ts'
 import { beginning, choice, count, STAYS_HERE, textOr } from './columns.ts'
 import { hasRow, readRows } from './local-rows.ts'
-import { receiveRow } from './receive-row.ts'
 import { deleteRemote, outcomeOf, sendRows } from './send-rows.ts'
 import { syncedRows } from './synced-rows.ts'
 import { int, isUuid, ms, num, oneOf, str } from './values.ts'
@@ -56,15 +55,13 @@ export const knowledgeDocumentsAdapter: TableAdapter = {
     if (!chunks) return 'deferred'
     // Its texts go together: those that wait here are sent later.
     if (pendingOp('knowledge_documents', id)) return false
-    const isNews = getRAGService().applyRemoteDocument({
+    return getRAGService().applyRemoteDocument({
       id,
       fileName: str(row.file_name) ?? str(row.title) ?? 'document',
       fileType: oneOf(row.file_type, KNOWLEDGE_FILE_TYPES) ?? 'txt',
       chunks,
       addedAt: ms(row.created_at, Date.now()),
     })
-    receiveRow(rows, row, { put() {} })
-    return isNews
   },
   deleteLocal: (id) => getRAGService().removeRemote(id),
 }
