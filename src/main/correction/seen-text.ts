@@ -29,7 +29,8 @@ export class SeenText {
 
   /** For the text in which everything was mended that can be. */
   note(prefix: string): void {
-    this.#length = prefix.length
+    // A word without a blank behind it has not been looked at.
+    this.#length = prefix.replace(/\S+$/, '').length
     if (this.#read) this.#read = { ...this.#read, prefix }
   }
 

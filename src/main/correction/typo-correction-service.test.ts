@@ -101,6 +101,14 @@ test('a finished word is mended at once, one that may still grow after a pause',
   expect(handle(reading('안녕 gktpdy', { idleMs: 700, windowHandle: 6 }))).toBe('checking')
 })
 
+test('a slip is mended also where the writer paused before the blank behind it', async () => {
+  for (const text of ['I see teh', 'I see teh mail today ']) {
+    handle(reading(text, { idleMs: 700 }))
+    await settle()
+  }
+  expect(typed).toEqual([[15, 'the mail today ']])
+})
+
 test('words written while the dictionaries are being read are mended at the next pause, older ones are not', async () => {
   const { ask } = access
   const dictionaries = Promise.withResolvers<void>()
