@@ -131,6 +131,7 @@ test.each([
   ['1ansdml ', '1문의 '],
   ['APIfmf ', 'API를 '],
   ['이번 meetingdmf ', '이번 meeting을 '],
+  ['서버dp 회의sms ', '서버에 회의는 '],
   ['dlEk qhk ', '이따 봐 '],
   ['dd rkatkgkqslekd ', 'ㅇㅇ 감사합니당 '],
   ['vkfdmf wnrdmfrjrkxdk ', '팔을 죽을거같아 '],
@@ -145,6 +146,7 @@ test.each([
   ['솓 쨔소 ', 'the With '],
   ['ㄹㄲㄸㄸ ', 'FREE '],
   ['keyㅠㅐㅁㄱㅇ ', 'keyboard '],
+  ['meetinㅎ in새 ', 'meeting into '],
   ['ㅁㅔㅑ를 ', 'API를 '],
   ['이번 퍄ㅖ는 ', '이번 VIP는 '],
   ['ㅑㅆ는 ㅆㅍ를 ㅕ뉴를 ', 'IT는 TV를 USB를 '],
@@ -176,6 +178,7 @@ test.each([
   ['안녕하세ㅛ ', '안녕하세요 '],
   ['잘 모르겠어ㅛ ', '잘 모르겠어요 '],
   ['teh recieve ', 'the receive '],
+  ['Thsi ', 'This '],
 ])('%j becomes %j', (typed, meant) => {
   expect(correct(typed)).toBe(meant)
 })

@@ -92,7 +92,7 @@ function withUsualCapitals(keys: string): string {
 function continueLatin(latin: string, hangul: string, { isEnglish, isKorean }: WordKnowledge): LayoutReading | null {
   const joined = latin + hangulToLatin(hangul)
   const isMeant = isChatJamo(hangul) || isKorean(hangul)
-  return !isMeant && isEnglish(joined) ? { text: joined, certainty: 'certain' } : null
+  return isCommonEnglishWord(joined) || (!isMeant && isEnglish(joined)) ? { text: joined, certainty: 'certain' } : null
 }
 
 /** English with a Korean ending or word behind or before it, of which only the English was typed in the wrong mode. */

@@ -5,6 +5,7 @@ import { COMMON_TECH_ACRONYMS } from './english-words.ts'
 import { readCleanly, readParticle } from './key-reading.ts'
 import type { LayoutReading } from './layout-reading.ts'
 import { normalizeLingeringShift } from './lingering-shift.ts'
+import { ENGLISH_MISSPELLINGS } from './misspellings.ts'
 import { KOREAN_COUNTER_KEYS, PARTICLE_KEYS } from './particles.ts'
 import type { WordKnowledge } from './word-knowledge.ts'
 import { wordList } from './word-list.ts'
@@ -43,7 +44,7 @@ export function detectLatinTypedHangul(word: string, words: WordKnowledge): Layo
   const keys = normalizeLingeringShift(word)
   const hangul = keys && readCleanly(keys)
   const isKorean = hangul !== null && hangul !== '' && words.isKorean(hangul)
-  if (isLibrary(word, words)) return null
+  if (isLibrary(word, words) || ENGLISH_MISSPELLINGS.has(word.toLowerCase())) return null
   if (hangul && CORE_KOREAN_WORDS.has(hangul) && !words.isWholeLatin(word)) {
     return { text: hangul, certainty: 'certain', isWord: true }
   }
@@ -93,9 +94,10 @@ function readAfterNumber(digits: string, letters: string, { isKorean }: WordKnow
 }
 
 /** The keys after the last syllable may still belong to it. */
-function continueHangul(begun: string, latin: string, { isKorean, isLatin }: WordKnowledge): LayoutReading | null {
+function continueHangul(begun: string, latin: string, { isKorean }: WordKnowledge): LayoutReading | null {
   const keys = normalizeLingeringShift(latin)
-  if (keys === null || (latin.length > 1 && isLatin(latin))) return null
+  if (keys === null || isCommonEnglishWord(latin)) return null
+  if (COMMON_TECH_ACRONYMS.has(latin.toLowerCase()) && !readParticle(keys)) return null
   const whole = readCleanly(hangulToLatin(begun) + keys)
   return whole && isKorean(whole) ? { text: whole, certainty: 'certain' } : null
 }

@@ -81,7 +81,7 @@ export function findLayoutSlips(
 
   for (const [index, { token, reading }] of candidates.entries()) {
     const isMeant = reading && !isKoreanAsTyped(index, token, reading) && isSlip(index, token, reading.certainty)
-    const meant = isMeant ? reading.text : reading?.repaired
+    const meant = isMeant ? reading.text : isFinished(token) ? reading?.repaired : undefined
     const isWrong = typeof meant === 'string'
     if (isWrong) slips.set(token, meant)
     if (isWrong || isCorrected(token)) {
