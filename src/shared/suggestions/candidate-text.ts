@@ -77,6 +77,7 @@ const PLACEHOLDER = /\[(?!\d)[^\]\n]{2,40}\]/
 const EMPHASIS = /\*\*|__/g
 // biome-ignore lint/suspicious/noMisleadingCharacterClass: each of them is removed by itself
 const EMOJI = /[\p{Extended_Pictographic}\u{1f3fb}-\u{1f3ff}\u200d\ufe0f]/gu
+const LEADING_BULLET = /^[-*•]\s+/
 const LEADING_LIST_MARKER = /^(?:[-*•]|\d{1,3}[.)])\s+/
 const FIRST_SENTENCE_END = new RegExp(`${SENTENCE_END}+["'”’)\\]]*(?=\\s|$)`, 'u')
 
@@ -99,7 +100,9 @@ export function extractContinuation(raw: string, options: ContinuationOptions): 
 
   text = text.trimStart().split(/\r?\n/, 1)[0] ?? ''
   const isWritingList = LEADING_LIST_MARKER.test((prefill.split('\n').at(-1) ?? '').trimStart())
-  if (!isWritingList && !prefill.endsWith('\n')) text = text.replace(LEADING_LIST_MARKER, '')
+  // In a sentence, a number may be a day: "am 3. Januar".
+  const marker = isSentenceOpen ? LEADING_BULLET : LEADING_LIST_MARKER
+  if (!isWritingList && !prefill.endsWith('\n')) text = text.replace(marker, '')
   const flat = text.replace(/\s+/g, ' ')
   const repeated = isSentenceOpen ? repeatedLength(prefill, flat) : 0
   if (repeated > 0) {

@@ -79,6 +79,7 @@ describe('what a model wrote', () => {
     ['[현재 앱] 안녕', {}, null],
     ['<turn|>**ort** 😀', {}, 'attach: ort'],
     ['!', {}, null],
+    [' 3. Januar zurück.', { prefill: 'Ich komme am' }, 'separate: 3. Januar zurück.'],
     ['\n\n- Next one\nand more', next, 'separate: Next one'],
     ['\n- Next one', { ...next, prefill: '- First one.' }, 'separate: - Next one'],
     [" Here's the corrected version:", next, null],
