@@ -122,6 +122,13 @@ test('who types without a pause has whole sentences learned', async () => {
   expect(column('SELECT phrase FROM personal_phrases').sort()).toEqual(sentences.sort())
 })
 
+test('a sentence as long as a paste is learned whole', async () => {
+  const sentence = `Please bring ${'the blue hose and '.repeat(12)}the keys.`
+  await type(sentence)
+  await rest()
+  expect(samples().join(' ')).toBe(sentence)
+})
+
 test.each(['เราจะไปที่', 'हिन्दी'])('after %j, which ends in a mark, a suggestion may follow', async (text) => {
   await type(text)
   await rest()

@@ -116,7 +116,9 @@ export class TypedTextLearner {
   /** Of somebody who types without a pause: the last sentence isn't over yet. */
   #learnFinished(run: TypedRun): void {
     const { end, text: typed } = diffInsertionSpan(run.baseline, run.latest)
-    const open = typed.split(SENTENCE_BREAK).at(-1) ?? ''
+    const last = typed.split(SENTENCE_BREAK).at(-1) ?? ''
+    // A longer one would pass for a paste.
+    const open = last.length < LONGEST_RUN ? last : openWord(last)
     const finished = run.latest.slice(0, end - open.length) + run.latest.slice(end)
     this.flush(finished)
     this.#run = { ...run, baseline: finished }
