@@ -242,6 +242,14 @@ test('a suggestion that was asked for waits for its model', async () => {
   expect([await asking, shown()]).toEqual([{ ok: true }, ['to the team.']])
 })
 
+test('who asks for a suggestion before writing anything is told why none comes', async () => {
+  suggestions.handleInputConsentChanged()
+  const reasons: (string | null)[] = []
+  suggestions.on('state-changed', ({ lastSkipReason }) => reasons.push(lastSkipReason))
+  await suggestions.requestNow()
+  expect(reasons).toContain('not-editable')
+})
+
 test('who closes a suggestion has quiet for ten seconds', async () => {
   answers = [' to the team.', '', '', ' at once.']
   read('Please send it')

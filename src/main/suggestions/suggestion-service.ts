@@ -169,17 +169,17 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
 
   /** At the user's own wish: without waiting for a pause, and whatever the limits say. */
   async requestNow(): Promise<SuggestionOutcome> {
-    if (!areSuggestionsEnabled()) return { ok: false, reason: 'disabled' }
+    if (!areSuggestionsEnabled()) return this.#refuse('disabled')
     const { context } = this.#latest
     const isPrivate = context !== null && isTypingPrivately(context)
     if (!context?.available || !context.isEditable || isPrivate || context.hasSelection) {
       const reason = isPrivate ? 'password-field' : context?.hasSelection ? 'selection-active' : 'not-editable'
       if (this.#board.isPresenting) this.#board.dismiss(reason)
-      return { ok: false, reason }
+      return this.#refuse(reason)
     }
-    if (context.caretReliable === false) return { ok: false, reason: 'caret-unknown' }
+    if (context.caretReliable === false) return this.#refuse('caret-unknown')
     const prefix = normalizeRequestPrefix(context.prefix)
-    if (!prefix) return { ok: false, reason: 'empty-prefix' }
+    if (!prefix) return this.#refuse('empty-prefix')
     this.#isOnDemand = true
     const isReady = this.#keeper.warmth.isWarm(resolveModel(), steadyNow())
     // Loading it may take longer than a suggestion may.
@@ -391,6 +391,12 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
     if (then === 'warm-up') void this.#keeper.warmUp()
     if (then === 'warm-up' || then === 'show-warming') this.#board.showWarmUp(context, context.prefix)
     this.#announceState()
+  }
+
+  #refuse(reason: SuggestionSkipReason): SuggestionOutcome {
+    this.#board.lastSkipReason = reason
+    this.#announceState()
+    return { ok: false, reason }
   }
 
   #logInputs(context: TypedContext): void {
