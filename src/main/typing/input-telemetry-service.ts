@@ -9,7 +9,6 @@ import type {
   LearnedTextSource,
   PersonalPhraseEntry,
 } from '../../shared/typing/input-telemetry.ts'
-import type { KeyKind } from '../../shared/typing/key-kinds.ts'
 import { TerminalKeystrokeTracker } from '../../shared/typing/terminal/keystroke-tracker.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { onAccountScopeChanged } from '../data/account-scope.ts'
@@ -118,16 +117,8 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
     return this.#releaseHook !== null
   }
 
-  get lastContext(): TypedContext | null {
-    return this.#lastContext
-  }
-
   get lastKeyAt(): number {
     return this.#hands.lastKeyAt
-  }
-
-  get lastKeyKind(): KeyKind | null {
-    return this.#hands.lastKeyKind
   }
 
   get lastClickAt(): number {
@@ -247,10 +238,6 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
   /** The texts just sent from the same window, oldest first. */
   listRecentWrites(surface: WriteSurface, limit = 4): RecentWriteEntry[] {
     return this.#recentWrites.listFor(surface, steadyNow(), limit)
-  }
-
-  flushPendingLearning(): void {
-    this.#learner.flush()
   }
 
   /** Learns a text that didn't come from the keyboard: dictated, or accepted as a suggestion. */
