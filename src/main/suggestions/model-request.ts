@@ -3,8 +3,6 @@ import { findUnsupportedFacts } from '../../shared/suggestions/facts.ts'
 import { splitSentences } from '../../shared/typing/personal/terms.ts'
 import type { SuggestionCandidate } from '../../shared/typing/suggestion-state.ts'
 import { collapseBlanks } from '../../shared/typing/text/characters.ts'
-import { UNSPACED_SCRIPTS } from '../../shared/typing/text/joined-texts.ts'
-import { openWord } from '../../shared/typing/text/typed-delta.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import type { SuggestionMemoryHints } from './memory-hints.ts'
 import { rawChatStopSequences, renderRawChatPrompt } from './raw-chat.ts'
@@ -42,7 +40,6 @@ export interface ModelRequestInput {
 const SUFFIX_READ = 200
 const COPY_COMPARED = 12
 const SHORTEST_COPY = 8
-const WORD_START = new RegExp(`(?<![\\p{L}\\p{M}\\p{N}'’-])[\\p{L}\\p{N}]|[${UNSPACED_SCRIPTS}]`, 'gu')
 
 /** One continuation at a time: asking for many at once keeps the user waiting. */
 export function buildSuggestionModelRequest(input: ModelRequestInput): SuggestionModelRequest {
@@ -71,14 +68,14 @@ export function buildSuggestionModelRequest(input: ModelRequestInput): Suggestio
       writtenSentences,
       wordFinished: rest.wordFinished,
       allowEmoji: rest.allowEmoji,
+      isOwnTurn: prompt === null,
       maxChars,
     })
   const reading = (continued: (raw: string) => string) => ({
     parse: (raw: string) => parsePrefillCandidate(continued(raw), extract, factSource),
     partial: (raw: string) => extract(continued(raw))?.text ?? '',
   })
-  if (prompt === null)
-    return { ...instruction, stop: [], ...reading((raw) => continuedBehind(begun, rest.wordFinished, raw)) }
+  if (prompt === null) return { ...instruction, stop: [], ...reading((raw) => ` ${raw.trimStart()}`) }
   const request = (end: string): SuggestionModelRequest => ({
     prompt: prompt + end,
     stop: rawChatStopSequences(model),
@@ -86,20 +83,6 @@ export function buildSuggestionModelRequest(input: ModelRequestInput): Suggestio
     ...reading((raw) => end + raw),
   })
   return { ...request(''), ...(!/\s$/.test(begun) && { spaced: request(' ') }) }
-}
-
-/**
- * An answer in a turn of its own begins with the last word again, or with more of the text. Where it doesn't, nobody can
- * tell whether it goes on with a word that is still open.
- */
-function continuedBehind(begun: string, wordFinished: boolean, raw: string): string {
-  const answer = raw.trimStart()
-  const written = wordFinished ? `${begun} ` : begun
-  for (const { index } of written.matchAll(WORD_START)) {
-    const again = written.slice(index).toLowerCase()
-    if (answer.toLowerCase().startsWith(again)) return answer.slice(begun.length - index)
-  }
-  return openWord(written) ? '' : ` ${answer}`
 }
 
 function parsePrefillCandidate(

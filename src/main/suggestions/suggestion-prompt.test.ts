@@ -60,10 +60,12 @@ test('a model whose template is unknown is told the same, and answers in a turn 
     ['Thank you for ', 'your help. I', 'your help.', undefined],
     ['Thank you for', 'for your help.', 'your help.', undefined],
     ['Thank you for', 'Thank you for your help.', 'your help.', undefined],
+    ['Thank you for', 'your help.', 'your help.', undefined],
+    ['Thank you for', '- "for your help."', 'your help.', undefined],
+    ['I need an ', 'answer.', 'answer.', undefined],
     ['Thank yo', 'you for your help.', 'u for your help.', 'attach'],
     ['회의는 3시입니', '3시입니다.', '다.', 'attach'],
     ['会議は3時で', '時で始まります。', '始まります。', 'attach'],
-    ['Thank yo', 'u for your help.', undefined, undefined],
   ] as const
   for (const [typed, answer, text, joint] of answers) {
     const { candidate } = ask(typed).parse(answer)

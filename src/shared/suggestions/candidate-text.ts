@@ -1,5 +1,6 @@
 import { cutText } from '../cut-text.ts'
 import { collapseBlanks, SENTENCE_END } from '../typing/text/characters.ts'
+import { UNSPACED_SCRIPTS } from '../typing/text/joined-texts.ts'
 import type { WritingMode } from '../typing/text/writing-context.ts'
 
 export const MAX_CANDIDATE_CHARS = 160
@@ -61,6 +62,8 @@ export interface ContinuationOptions {
   /** A blank after the last word says that it is complete. */
   wordFinished?: boolean
   allowEmoji?: boolean
+  /** The model answered in a turn of its own: in quotes perhaps, or beginning with the last word again. */
+  isOwnTurn?: boolean
   maxChars?: number
 }
 
@@ -79,6 +82,7 @@ const EMPHASIS = /\*\*|__/g
 const EMOJI = /[\p{Extended_Pictographic}\u{1f3fb}-\u{1f3ff}\u200d\ufe0f]/gu
 const LEADING_BULLET = /^[-*•]\s+/
 const LEADING_LIST_MARKER = /^(?:[-*•]|\d{1,3}[.)])\s+/
+const WRAPPING_QUOTES = /^["'`“„‘]+|["'`“”’]+$/g
 const FIRST_SENTENCE_END = new RegExp(`${SENTENCE_END}+["'”’)\\]]*(?=\\s|$)`, 'u')
 
 /**
@@ -103,8 +107,9 @@ export function extractContinuation(raw: string, options: ContinuationOptions): 
   // In a sentence, a number may be a day: "am 3. Januar".
   const marker = isSentenceOpen ? LEADING_BULLET : LEADING_LIST_MARKER
   if (!isWritingList && !prefill.endsWith('\n')) text = text.replace(marker, '')
+  if (options.isOwnTurn) text = text.replace(WRAPPING_QUOTES, '')
   const flat = text.replace(/\s+/g, ' ')
-  const repeated = isSentenceOpen ? repeatedLength(prefill, flat) : 0
+  const repeated = isSentenceOpen ? repeatedLength(options, flat) : 0
   if (repeated > 0) {
     startsNewWord = flat[repeated] === ' '
     text = flat.slice(repeated).trimStart()
@@ -127,19 +132,25 @@ export function extractContinuation(raw: string, options: ContinuationOptions): 
   return { text: result, joint: isAttached ? 'attach' : 'separate' }
 }
 
-/** How much of what stands before the caret the model writes again: the sentence from its start, or several words. */
-function repeatedLength(prefill: string, text: string): number {
+/**
+ * How much of what stands before the caret the model writes again: the sentence from its start, or several words; in a
+ * turn of its own any.
+ */
+function repeatedLength({ prefill, wordFinished, isOwnTurn }: ContinuationOptions, text: string): number {
   const before = collapseBlanks(prefill.slice(-REPETITION_READ))
-  const starts = Array.from(before.matchAll(/(?<=^|([^\p{L}\p{N}]?) )\S/gu), ({ index, 1: mark }) => ({
+  const starts = Array.from(before.matchAll(WORD_START), ({ index, 1: mark }) => ({
     end: before.slice(index),
     isSentence: mark !== '',
   }))
   const isRepeated = ({ end, isSentence }: (typeof starts)[number]) =>
-    (isSentence ? end.length >= 4 : end.includes(' ')) && text.toLowerCase().startsWith(end.toLowerCase())
+    (isOwnTurn || (isSentence ? end.length >= 4 : end.includes(' '))) &&
+    text.toLowerCase().startsWith(end.toLowerCase()) &&
+    !(wordFinished && /^[\p{L}\p{N}]/u.test(text.slice(end.length)))
   return starts.find(isRepeated)?.end.length ?? 0
 }
 
 const REPETITION_READ = 400
+const WORD_START = new RegExp(`(?<=^|([^\\p{L}\\p{N}]?) )\\S|[${UNSPACED_SCRIPTS}]`, 'gu')
 
 function comparable(text: string): string {
   return text.replace(/[\s.!?。！？…,"'“”‘’]/g, '').toLowerCase()
