@@ -14,8 +14,11 @@ test.each([
   ['ну в общем сервер упал в два часа ночи', 'Сервер упал в 2 часа ночи.'],
   ['oh one seven one', '0171'],
   ['anna thanks for the report i will read it tonight', 'Anna,\n\nThanks for the report. I will read it tonight.'],
+  ['hey team, i pushed the fix to the server', 'Hi everyone,\n\nI pushed the fix to the server.'],
+  ['깃허브 링크: 내일 오전에 보내 드릴게요', 'GitHub 링크: 내일 오전에 보내 드릴게요.'],
 ])('a text that is only written better is taken: %s', (said, polished) => {
   expect(acceptPolished(said, polished)).toBe(polished)
+  expect(acceptPolished(said, `Sure, here is the corrected text: ${polished}`)).toBe(polished)
 })
 
 const SAID = 'Can you send me the the report from last week? We meet at 10.'

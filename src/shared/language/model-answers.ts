@@ -92,9 +92,13 @@ function unquoted(source: string, text: string): string {
 
 /** "Sure, here is the corrected text: …", in any language: nothing of it was said. */
 function withoutLeadIn(said: string, answer: string): string {
-  const [leadIn = ''] = /^[^\n]+?(?:[:：]\s+|\n\s*\n)/.exec(answer) ?? []
-  return shareKnown(leadIn, said) < 0.3 ? answer.slice(leadIn.length) : answer
+  const [leadIn = ''] = /^[^\n]+?[:：]\s+/.exec(answer) ?? []
+  const text = answer.slice(leadIn.length)
+  const isSaid = shareKnown(leadIn, said) >= 0.3 || (COLON.test(said) && !COLON.test(text))
+  return isSaid ? answer : text
 }
+
+const COLON = /[:：]\s/
 
 function lettersOf(text: string): string {
   return text
