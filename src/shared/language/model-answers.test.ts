@@ -48,6 +48,11 @@ test.each([
     { instruction: '# Weekly status report\n## Done\nFill this in.', message: 'login works' },
     '# Weekly status report\n## Done\nThe login works.',
   ],
+  [
+    'what an instruction says word for word',
+    { instruction: 'Replace it with: I will be at the office at ten tomorrow', message: 'see you then' },
+    'I will be at the office at ten tomorrow.',
+  ],
 ])('%s stays', (_what, request, answer) => {
   expect(acceptAnswer(request, answer)).toBe(answer)
 })

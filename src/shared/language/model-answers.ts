@@ -47,10 +47,9 @@ export function acceptAnswer(
   answer: string,
 ): string | null {
   const text = unquoted(ownWords, textIn(message, answer))
-  const [told, written] = [instruction, answer].map(lettersOf) as [string, string]
+  const told = lettersOf(instruction)
   const isEcho =
-    // The form alone, with which an instruction may begin, is repeated by good answers too.
-    (Math.min(told.length, written.length) >= SHORTEST_ECHO && (written.includes(told) || told.includes(written))) ||
+    (told.length >= SHORTEST_ECHO && lettersOf(answer).includes(told)) ||
     (message !== ownWords && text.length >= SHORTEST_ECHO && isSameWording(text, message))
   const isMeant = translatedInto === undefined || isTranslation(ownWords, text, translatedInto)
   return text && !isEcho && isMeant ? text : null
