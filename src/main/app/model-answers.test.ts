@@ -179,7 +179,7 @@ const TASKS: Record<string, Task> = {
       await vi.waitUntil(() => documents.state === 'idle', 5000)
       return (await documents.query(TEXTS[language].question)).answer || undefined
     },
-    undecided: ANY_TEXT,
+    undecided: [...ANY_TEXT, 'instruction', 'refusal'],
   },
 }
 

@@ -183,7 +183,7 @@ export class RAGService extends EventEmitter<{ 'index-failed': [RagIndexFailure]
       requireSameAccount()
       const { text } = await this.#deps.answerer().generate(query, {
         systemPrompt: buildAnswerSystemPrompt(results),
-        ownWords: results.map(({ content }) => content).join('\n'),
+        isReply: true,
       })
       requireSameAccount()
       return { query, results, answer: text.trim() }

@@ -80,7 +80,8 @@ test('asks the cloud when the user wants it and is signed in', async () => {
     max_tokens: 108,
     stream: false,
   })
-  expect(await gateway.generate('x')).toEqual({ text: 'x' })
+  expect(await gateway.generate('x', { systemPrompt: 'Answer me.', isReply: true })).toEqual({ text: 'x' })
+  expect(server.requests[1]?.body.system).toBe('Answer me.')
   expect(fallbacks).toEqual([])
 })
 

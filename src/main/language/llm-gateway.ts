@@ -88,9 +88,9 @@ export class RoutedLlmGateway {
 
   async #ask(source: string, task: LlmTask, hooks: LlmCallHooks): Promise<LlmAnswer> {
     const { onFallback: _, ...limits } = hooks
-    const { systemPrompt: instruction, ownWords, translatedInto, isOwnText } = task
+    const { systemPrompt: instruction, ownWords, translatedInto, isOwnText, isReply } = task
     // A text that is only written better comes with examples, which do more.
-    const systemPrompt = instruction && !isOwnText ? askedInTags(instruction) : instruction
+    const systemPrompt = instruction && !isOwnText && !isReply ? askedInTags(instruction) : instruction
     const asked = { ...task, ...limits, systemPrompt }
     const answer = await this.#route((processor) => processor.generate(source, asked), hooks)
     // A cancelled cloud call fails by itself; the local server may have finished all the same.
@@ -98,6 +98,7 @@ export class RoutedLlmGateway {
     if (answer.isCut) throw unusable('The model has no room for the whole answer')
     const said = plainText(answer.text)
     if (!said.trim()) throw unusable('The model answered nothing')
+    if (isReply) return { ...answer, text: said }
     if (isOwnText) {
       const own = acceptPolished(source, said)
       if (own === null) log.info('The polished text is not the given one any more: it stays as it was')

@@ -48,6 +48,8 @@ export type ChatStream = AsyncGenerator<string, string, void>
 export interface LlmTask extends LlmGenerateOptions {
   /** The answer is the given text, only written better. Where a model wrote another one, it stays as it was. */
   isOwnText?: boolean
+  /** The answer speaks to whoever asked, and may be that there is none. */
+  isReply?: boolean
   /** The answer is a translation into this language, by its English name. */
   translatedInto?: string
   /** What is too much for a model may be asked for in halves, whose answers go one behind the other. */
