@@ -39,8 +39,6 @@ export interface EmbeddedChunk {
   documentId: string
   model: string
   vector: Int8Array
-  /** Whether its document is written in Latin, Cyrillic or Greek letters: no others have capitals. */
-  hasCapitals: boolean
 }
 
 /** Every question compares all vectors. They go with their database, so that none answers for another account. */
@@ -268,13 +266,8 @@ const earlyVectors = prepared(({ $client }) =>
     .pluck(),
 )
 
-const anyText = prepared(({ $client }) =>
-  $client.prepare<[string], string>('SELECT content FROM rag_chunks WHERE document_id = ? LIMIT 1').pluck(),
-)
-
 async function readEmbeddedChunks({ $client }: AccountDatabase, documentId: string): Promise<EmbeddedChunk[]> {
-  const hasCapitals = isWithCapitals(anyText().get(documentId) ?? '')
-  const chunks = await readEarlyVectors($client, documentId, hasCapitals)
+  const chunks = await readEarlyVectors($client, documentId)
   if (!$client.open) return chunks
   const next = nextVectors()
   for (let last = 0; $client.open; ) {
@@ -284,7 +277,7 @@ async function readEmbeddedChunks({ $client }: AccountDatabase, documentId: stri
     let start = 0
     for (const [row, id, model, vector] of rows) {
       room.set(vector, start)
-      chunks.push({ id, documentId, model, vector: room.subarray(start, start + vector.length), hasCapitals })
+      chunks.push({ id, documentId, model, vector: room.subarray(start, start + vector.length) })
       start += vector.length
       last = row
     }
@@ -294,18 +287,8 @@ async function readEmbeddedChunks({ $client }: AccountDatabase, documentId: stri
   return chunks
 }
 
-/** Some words in another script don't count. */
-function isWithCapitals(text: string): boolean {
-  const [letters, others] = [/\p{L}/gu, /\p{Lo}/gu].map((kind) => text.match(kind)?.length ?? 0) as [number, number]
-  return others <= letters / 3
-}
-
 /** Until they are made anew, which happens in the background. */
-async function readEarlyVectors(
-  connection: Connection,
-  documentId: string,
-  hasCapitals: boolean,
-): Promise<EmbeddedChunk[]> {
+async function readEarlyVectors(connection: Connection, documentId: string): Promise<EmbeddedChunk[]> {
   const rowIds = earlyVectors().all(documentId)
   if (rowIds.length === 0) return []
   // The JSON text is several times as long as the blob and only read where that is of no use.
@@ -319,7 +302,7 @@ async function readEarlyVectors(
   await inShortTurns(connection, rowIds, (rowId) => {
     const [id = '', json = '', blob = null] = row.get(rowId) ?? []
     const vector = decodeFloat32Buffer(blob, json)
-    if (vector) chunks.push({ id, documentId, model: EARLY_MODEL, vector: packVector(vector), hasCapitals })
+    if (vector) chunks.push({ id, documentId, model: EARLY_MODEL, vector: packVector(vector) })
   })
   return chunks
 }

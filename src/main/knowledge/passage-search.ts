@@ -21,13 +21,10 @@ export async function findPassages(order: SearchOrder): Promise<RagSearchResult[
   const lists = [store.findByWords(question)]
   const similarities = new Map<string, number>()
   for (const [model, vector] of vectors) {
-    // Models find what is in the question's script closer than an answer in another: each script has its own best.
-    for (const hasCapitals of [true, false]) {
-      const comparable = chunks.filter((chunk) => chunk.model === model && chunk.hasCapitals === hasCapitals)
-      const closest = rankChunks(vector, comparable, MOST_CANDIDATES)
-      lists.push(closest.map(({ id }) => id))
-      for (const { id, similarity } of closest) similarities.set(id, similarity)
-    }
+    const comparable = chunks.filter((chunk) => chunk.model === model)
+    const closest = rankChunks(vector, comparable, MOST_CANDIDATES)
+    lists.push(closest.map(({ id }) => id))
+    for (const { id, similarity } of closest) similarities.set(id, similarity)
   }
   // By their texts: the same file may have been added twice.
   const results = new Map<string, RagSearchResult>()

@@ -310,12 +310,3 @@ test('a word finds its passage where the embedding model can tell nothing', asyn
   const first = async (question: string) => (await service.query(question)).results[0]?.content
   expect([await first('Vienna?'), await first('연체료')]).toEqual([TRAINS, RENT])
 })
-
-test('an answer in another script is found beside many passages in that of the question', async () => {
-  const likeness = async ({ text }: { text: string }) => (/[가-힣]/.test(text) ? [1, 0] : [0, 1])
-  vi.spyOn(OllamaEmbeddingAdapter.prototype, 'embed').mockImplementation(likeness)
-  await add('rent.txt', `${RENT}\n`.repeat(60))
-  await add('garden.md', GARDEN)
-  const { results } = await service.query('토마토에 물은 언제 주나요?')
-  expect(results.map(({ content }) => content)).toContain(GARDEN)
-})
