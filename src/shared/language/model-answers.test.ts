@@ -13,6 +13,7 @@ test.each([
   ],
   ['ну в общем сервер упал в два часа ночи', 'Сервер упал в 2 часа ночи.'],
   ['oh one seven one', '0171'],
+  ['i not know where is he', "I don't know where he is."],
   ['anna thanks for the report i will read it tonight', 'Anna,\n\nThanks for the report. I will read it tonight.'],
   ['hey team, i pushed the fix to the server', 'Hi everyone,\n\nI pushed the fix to the server.'],
   ['깃허브 링크: 내일 오전에 보내 드릴게요', 'GitHub 링크: 내일 오전에 보내 드릴게요.'],

@@ -25,7 +25,7 @@ export function acceptPolished(said: string, answer: string): string | null {
   const text = unquoted(said, withoutLeadIn(said, textIn(said, withoutNewBold(said, answer))))
   const isOwn =
     /[\p{L}\p{N}]/u.test(text) &&
-    shareKnown(text, said) >= 0.5 &&
+    shareKnown(text, said) >= 0.45 &&
     isAsLong(said, text) &&
     !hasOtherNumbers(said, text) &&
     (IS_QUESTION.test(text) || !IS_QUESTION.test(said))
