@@ -32,11 +32,17 @@ const PROCESSORS = {
 }
 const ABILITIES = PROCESSORS.avx512
 
-/** Goes on when the program that it is for has ended, and gives way to everything else. */
-export function buildWhisperInBackground() {
-  if (`${process.platform}-${process.arch}` !== 'linux-x64') return
-  const child = spawn(process.execPath, [import.meta.filename], { detached: true, stdio: 'ignore' })
-  if (child.pid) setPriority(child.pid, constants.priority.PRIORITY_LOW)
+/**
+ * For whoever is about to speak: the ready build of npm takes half a minute for a sentence. Answers when the first of
+ * ours can be used, or there will be none. The others are made behind it, and give way to everything else.
+ */
+export async function prepareWhisper() {
+  if (`${process.platform}-${process.arch}` !== 'linux-x64' || isCurrent('linux-x64')) return
+  console.error('Preparing speech recognition …')
+  const child = spawn(process.execPath, [import.meta.filename], { detached: true, stdio: ['ignore', 'pipe', 'ignore'] })
+  await Promise.race([once(child.stdout, 'data'), once(child, 'close')])
+  if (child.exitCode === null) setPriority(child.pid, constants.priority.PRIORITY_LOW)
+  child.stdout.destroy()
   child.unref()
 }
 
@@ -64,9 +70,10 @@ export async function buildWhisper(system) {
     mkdirSync(fresh, { recursive: true })
     for (const processor of Object.keys(PROCESSORS)) {
       await buildInto(fresh, system, processor)
-      // From the first one on it can be used.
-      if (!existsSync(folder)) renameSync(fresh, folder)
-      else for (const file of globSync(join(fresh, '*'))) renameSync(file, join(folder, basename(file)))
+      if (!existsSync(folder)) {
+        renameSync(fresh, folder)
+        console.log('Whisper can be used from now on')
+      } else for (const file of globSync(join(fresh, '*'))) renameSync(file, join(folder, basename(file)))
       mkdirSync(fresh, { recursive: true })
     }
     rmSync(fresh, { recursive: true })
@@ -146,10 +153,6 @@ if (import.meta.main) {
   const system = process.argv[2] ?? 'linux-x64'
   // Without a compiler too, then.
   if (isCurrent(system)) process.exit()
-  // Tells the speech engine that a build is under way, or no longer.
-  const fresh = `${folderOf(system)}.new`
-  mkdirSync(fresh, { recursive: true })
-  process.on('exit', () => rmSync(fresh, { recursive: true, force: true }))
   prepareSystem(system === 'win32-x64' ? 'build for Windows' : 'build')
   await buildWhisper(system).catch((failure) => {
     console.error(failure.message)

@@ -2,6 +2,7 @@ import { existsSync, mkdtempSync, rmSync } from 'node:fs'
 import { homedir, tmpdir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { startDictation } from '../e2e/support/dictation.ts'
+import { prepareWhisper } from './build-whisper.mjs'
 import { prepareElectron } from './real-electron/electron.mjs'
 import { prepareProgram } from './real-electron/program.mjs'
 
@@ -33,8 +34,7 @@ for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'])
   process.once(signal, () => stop().finally(() => process.exit(130)))
 
 try {
-  await prepareElectron()
-  await prepareProgram()
+  await Promise.all([prepareElectron().then(() => prepareProgram()), prepareWhisper()])
   dictation = await startDictation(file, {
     models: sttModelId ? ownModels : noModels,
     // English is understood in any case.

@@ -3,7 +3,7 @@ import { existsSync } from 'node:fs'
 import { createRequire } from 'node:module'
 import { join } from 'node:path'
 import { buildIfChanged } from './build.mjs'
-import { buildWhisperInBackground } from './build-whisper.mjs'
+import { prepareWhisper } from './build-whisper.mjs'
 import { prepareElectron as prepareOlderElectron } from './real-electron/electron.mjs'
 import { prepareProgram } from './real-electron/program.mjs'
 import { endWith, root } from './setup.mjs'
@@ -17,13 +17,14 @@ const environment = {
 // Editors set it for their own terminals; with it Electron would be a mere Node.
 delete environment.ELECTRON_RUN_AS_NODE
 
+const whisper = prepareWhisper()
 const [electron, program] = downloadElectron()
   ? [createRequire(import.meta.url)('electron'), root]
   : [join(await prepareOlderElectron(), 'electron'), await prepareProgram()]
 if (program === root) await buildIfChanged()
 const values = [...(canSandbox() ? [] : ['--no-sandbox']), program, ...process.argv.slice(2)]
+await whisper
 endWith(spawn(electron, values, { stdio: 'inherit', env: environment }))
-buildWhisperInBackground()
 
 /** Electron is no part of its package. On Linux an older one comes from npm where it can't be downloaded. */
 function downloadElectron() {

@@ -56,9 +56,8 @@ const launch = (file: string, binding: string, options: ForkOptions = {}) =>
   fork(WORKER, [file, binding], { ...options, serialization: 'advanced', stdio: ['ignore', 'ignore', 'pipe', 'ipc'] })
 
 export const startBinding =
-  (binding: string, hasBetter = () => false) =>
+  (binding: string) =>
   async (file: string, { givesWay, signal }: StartOptions): Promise<WhisperProcess> => {
-    const hadBetter = hasBetter()
     const child = launch(file, binding, { signal, killSignal: 'SIGKILL' })
     if (givesWay) giveWay(child)
     const said = listen(child)
@@ -116,9 +115,6 @@ export const startBinding =
     return {
       get hasEnded() {
         return hasEnded
-      },
-      get isOutdated() {
-        return !hadBetter && hasBetter()
       },
       usesGraphicsCard,
       async transcribe(job, caller) {

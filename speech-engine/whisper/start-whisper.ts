@@ -37,6 +37,6 @@ async function builds(): Promise<Build[]> {
   return [
     ...(vulkan && (await findsGraphicsCard(vulkan)) ? [startBinding(vulkan)] : []),
     ...(isWorkerBuilt() ? [startWorker] : []),
-    ...(plain ? [startBinding(plain, isWorkerBuilt)] : []),
+    ...(plain ? [startBinding(plain)] : []),
   ]
 }

@@ -170,9 +170,7 @@ export class WhisperModel implements Recogniser {
     const newest = isPreview ? this.#previews : this.#main
     // Somebody else may have started the next one meanwhile.
     if (newest && newest !== lane) return newest
-    if (current && !current.hasEnded && !current.isOutdated) return current
-    // What it may still be hearing is heard again by the next one.
-    current?.end()
+    if (current && !current.hasEnded) return current
     const next = startWhisper(this.#file, { givesWay: isPreview })
     next.then(
       (whisper) => this.#isClosed && this.#running === 0 && whisper.end(),

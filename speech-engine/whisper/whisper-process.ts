@@ -67,8 +67,6 @@ export function joined([first = { segments: [] }, ...others]: Heard[]): Heard {
 /** A process that holds one model, so that it can be ended at any time and a fault takes only itself along. */
 export interface WhisperProcess {
   readonly hasEnded: boolean
-  /** Whether a faster build has become ready since it started. */
-  readonly isOutdated: boolean
   readonly usesGraphicsCard: boolean
   /** What it has taken of all processors together, where that is known. */
   readonly processorMs?: number

@@ -104,7 +104,6 @@ export async function startWorker(file: string, options: StartOptions, command?:
     get hasEnded() {
       return worker.hasEnded()
     },
-    isOutdated: false,
     usesGraphicsCard: worker.usesGraphicsCard,
     get processorMs() {
       return worker.processorMs()
