@@ -12,7 +12,7 @@ interface WhisperContext {
   transcribeData(pcm: ArrayBuffer, options: Record<string, unknown>): { promise: Promise<Heard> }
 }
 interface Binding {
-  WhisperContext: new (options: { filePath: string }) => WhisperContext
+  WhisperContext: new (options: { filePath: string; useGpu: boolean }) => WhisperContext
 }
 
 const [file = '', binding = ''] = process.argv.slice(2)
@@ -55,7 +55,9 @@ function transcribe(context: WhisperContext, { pcm, language, prompt, threads }:
 }
 
 const report = (message: Report) => void process.send?.(message)
-const context = new WhisperContext({ filePath: file })
+// On a Mac with Intel's processor, Metal ends the process or makes it invent words.
+const useGpu = `${process.platform}-${process.arch}` !== 'darwin-x64'
+const context = new WhisperContext({ filePath: file, useGpu })
 report({ kind: 'loaded' })
 
 process.on('message', async (job: Job & { id: number }) => {
