@@ -44,7 +44,7 @@ async function write(typing: Typing): Promise<void> {
   await until('the last correction', () => corrections(typing) >= before + WORDS.length)
   const dictations = () => program.output().split('Text inserted (5 chars').length
   const dictated = dictations()
-  const speak = ['keydown', `${DICTATION_KEY_CODE}`, 'sleep', '1.5', 'keyup', `${DICTATION_KEY_CODE}`]
+  const speak = ['keydown', `${DICTATION_KEY_CODE}`, 'sleep', '1.5', 'keyup', `${DICTATION_KEY_CODE}`, 'sleep', '0.3']
   await display.run('xdotool', ...speak, 'type', '--delay', '80', 'rmflrh ektl rmflrh ektl ')
   await until('the dictation', () => dictations() > dictated)
 }
@@ -56,7 +56,7 @@ test.each(['ibus', 'fcitx'] as const)('beside %s nothing typed is lost, doubled 
   const folder = mkdtempSync(join(tmpdir(), 'vyra-input-method-'))
   onTestFinished(() => removeFolder(folder))
   const script = join(folder, 'engine.json')
-  writeScript(script, { text: '말한 글.' })
+  writeScript(script, { text: '말한 글.', faults: [{ path: '/transcribe', kind: 'slow', delayMs: 600, stays: true }] })
   const speech = { MICROPHONE_WAV: SPEECH, MICROPHONE_SPEED: '5', SPEECH_ENGINE_SCRIPT: script }
   const settings = { language: 'ko', defaultLLMAction: 'none', typoAutoCorrectUseModel: false }
   const typing = await startTyping(settings, { ...speech, ...environmentFor(method) })

@@ -7,6 +7,7 @@ import { announcePower, messagesTo, pressShortcut, request, resetDesktop } from 
 import type { KeyBindingTriggerEvent } from '../src/main/keys/binding-trigger.ts'
 import { getKeyBindingService } from '../src/main/keys/key-binding-service.ts'
 import { registerKeyBindingHandlers } from '../src/main/keys/requests.ts'
+import { keepTypingMode } from '../src/main/keys/typing-mode.ts'
 import { configSet, initInMemoryConfig } from '../src/main/settings/config-service.ts'
 import {
   acquireGlobalInputHook,
@@ -137,18 +138,18 @@ describe('on a display', () => {
     expect(events).toHaveLength(isForTyping ? 2 : 6)
   })
 
-  test('a dictation’s key gives the Korean typing mode back before it is let go', async () => {
+  test('a dictation’s key gives the Korean typing mode back', async () => {
+    keepTypingMode(service)
     onTestFinished(async () => void (await run('setxkbmap', ['-layout', 'us', '-option', ''])))
     await run('setxkbmap', ['-layout', 'kr', '-option', 'korean:ralt_hangul'])
+    await keys('key', 'F5', 'sleep', '0.6')
     const presses: number[] = []
     onTestFinished(onGlobalInput('keydown', ({ keycode }) => void presses.push(keycode)))
-    await keys('keydown', RIGHT_ALT)
-    // The first one keeps menus closed.
-    await until('another key that does the same', () => presses.length === 3)
-    await hear(0, 1, 'keyup', RIGHT_ALT)
-    await heard(2)
+    await keys('keydown', RIGHT_ALT, 'sleep', '1.2', 'keyup', RIGHT_ALT)
+    await until('another press of the same key', () => presses.length === 3)
     await hear(1, 1, 'key', 'F5')
-    expect(presses).toEqual([VK.AltRight, 0, 0, VK.F1 + 4].map((vk) => VK_TO_UIOHOOK.get(vk) ?? 0))
+    expect(presses).toEqual([VK.AltRight, 0, VK.AltRight, VK.F1 + 4].map((vk) => VK_TO_UIOHOOK.get(vk) ?? 0))
+    expect(summary()).toEqual(['dictation pressed false', 'dictation released false'])
   })
 
   test('fires by the exact modifiers, and tells the windows no more than the action', async () => {

@@ -14,6 +14,7 @@ import { getZaredCommandService } from '../instructions/zared-command-service.ts
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { answerHeldRequests } from '../ipc/handle.ts'
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
+import { keepTypingMode } from '../keys/typing-mode.ts'
 import { finishDocumentRemovals } from '../knowledge/chunk-store.ts'
 import { disposeLocalLLMService, startLocalLLMAvailability } from '../language/local-llm-service.ts'
 import { getMeetingModeService } from '../meetings/meeting-mode-service.ts'
@@ -73,8 +74,10 @@ const STEPS: readonly StartupStep[] = [
   step('popup-windows', initPopupWindows),
   step('microphone-access', askForMicrophone),
   step('key-bindings', () => {
-    getKeyBindingService().loadFromConfig()
-    getKeyBindingService().start()
+    const keys = getKeyBindingService()
+    keepTypingMode(keys)
+    keys.loadFromConfig()
+    keys.start()
   }),
   step('left-keys', () => process.platform === 'linux' && freeLeftKeysOnX11()),
   step('screen-ocr', () => disposeAtQuit('screen-ocr', initScreenOcr())),

@@ -2,11 +2,10 @@ import { EventEmitter } from 'node:events'
 import { powerMonitor } from 'electron'
 import { causeOf, ErrorCode, errorFrom, type VyraError } from '../../shared/errors.ts'
 import { KEYBINDING_ACTIONS } from '../../shared/keys/actions.ts'
-import { type BindingDevice, bindingKey, type KeyBinding, kb, normalizeBinding, VK } from '../../shared/keys/binding.ts'
+import { type BindingDevice, bindingKey, type KeyBinding, normalizeBinding, VK } from '../../shared/keys/binding.ts'
 import { configGet, loadKeyBindings, onConfigChanged } from '../settings/config-service.ts'
 import type { HookKeyEvent } from '../system/desktop-input.ts'
-import { getFocusedWindow } from '../system/focused-window.ts'
-import { closeForegroundMenu, isForegroundKoreanIme } from '../system/foreground-window.ts'
+import { closeForegroundMenu } from '../system/foreground-window.ts'
 import { acquireGlobalInputHook, onceHookIsAllowed, onGlobalInput } from '../system/global-input-hook.ts'
 import { HANGUL_KEY, readMouseButton, uiohookCodeToVk, VK_TO_UIOHOOK, virtualKeysOf } from '../system/key-codes.ts'
 import { forgetHeldModifiers } from '../system/key-state.ts'
@@ -15,14 +14,12 @@ import type { ModifierFlags } from '../system/modifier-flags.ts'
 import { steadyNow } from '../system/steady-clock.ts'
 import { bindAltGrCharacters } from '../system/win32/input-state.ts'
 import { isAnyKeyDown } from '../system/win32/key-state.ts'
-import { sendWin32IdleKey, sendWin32KoreanModeKey } from '../system/win32/send-input.ts'
-import { isRightAltForTypingOnX11, pressIdleKeyOnX11, pressKoreanModeKeyOnX11 } from '../system/x11/keys.ts'
+import { sendWin32IdleKey } from '../system/win32/send-input.ts'
+import { isRightAltForTypingOnX11, pressIdleKeyOnX11 } from '../system/x11/keys.ts'
 import { AltGrPressDetector } from './alt-gr-press-detector.ts'
 import type { KeyBindingTriggerEvent } from './binding-trigger.ts'
 import { type ChordBinding, type ChordClock, ChordStateMachine } from './chord-machine.ts'
-import { MODE_KEY_HOLD_MS, ModeKeyPresses } from './mode-key-presses.ts'
 import { SystemAccelerators } from './system-accelerators.ts'
-import { type TypingMode, TypingModeMemory } from './typing-mode-memory.ts'
 
 const log = getLogger('KeyBindingService')
 
@@ -65,8 +62,6 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
   readonly #spentKeys = new Set<number>()
   /** Of the letters and signs that are not where an American keyboard has them. */
   #layout: ReadonlyMap<number, number> = new Map()
-  readonly #modeKey = new ModeKeyPresses()
-  readonly #typingMode = new TypingModeMemory(readTypingMode)
 
   get isRunning(): boolean {
     return this.#running
@@ -149,6 +144,11 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
     this.#layout = new Map(codes)
   }
 
+  /** For a key that the program presses itself. */
+  ignoreNextPress(vk: number): void {
+    this.#spentKeys.add(vk)
+  }
+
   /** Keeps the suggestion shortcuts from the focused application while a suggestion is on the screen. */
   setSuggestionCaptureActive(active: boolean): void {
     this.#accelerators.setCaptureWanted(active)
@@ -178,7 +178,6 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
       onGlobalInput('keydown', (event) => this.#onKeyDown(event)),
       onGlobalInput('keyup', (event) => this.#onKeyUp(event)),
       onGlobalInput('mousedown', (event) => {
-        this.#typingMode.noteInput()
         const button = readMouseButton(event)
         if (button === null || this.#captures > 0) return
         this.#machine.keyDown(keyOf('mouse', button, event), { struckAt: struckAt(event) })
@@ -244,10 +243,6 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
       return
     }
     if (vk !== null && this.#spentKeys.has(vk)) return
-    if (vk === VK.AltRight) {
-      this.#modeKey.keyDown(steadyNow())
-      this.#typingMode.keyDown()
-    } else this.#typingMode.noteInput()
     this.#machine.noteKeyDown(vk)
     if (vk === null || (this.#altGr.isHeld && vk !== VK.AltRight && writesWithAltGr(vk, event))) return
     this.#machine.keyDown(keyOf('keyboard', vk, isAltGr ? { ...event, ctrlKey: false } : event), {
@@ -261,9 +256,6 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
     this.#altGr.keyUp(vk)
     if (vk !== null) this.#spentKeys.delete(vk)
     this.#machine.keyUp(vk === null ? null : keyOf('keyboard', vk, event), vk)
-    if (vk !== VK.AltRight) return
-    this.#modeKey.keyUp()
-    this.#typingMode.keyUp()
   }
 
   /** Nothing tells of their releases from now on. */
@@ -274,42 +266,11 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
     forgetHeldModifiers()
   }
 
-  /** A Korean input method takes the held key for its own, and would write the next words in the other script. */
-  #giveTypingModeBack(event: KeyBindingTriggerEvent): void {
-    // With another modifier it means nothing to an input method.
-    const isModeKey = bindingKey(event.binding) === bindingKey(kb(VK.AltRight))
-    if (!isModeKey || !this.#modeKey.isForDictation(event)) return
-    const ignoreNextPress = () => void this.#spentKeys.add(VK.AltRight)
-    if (process.platform === 'win32') {
-      setTimeout(() => {
-        if (!this.#typingMode.isChanged()) return
-        ignoreNextPress()
-        sendWin32KoreanModeKey()
-      }, MODE_CHANGES_MS)
-    }
-    if (process.platform !== 'linux') return
-    try {
-      this.#modeKey.giveBack(event, () =>
-        pressKoreanModeKeyOnX11({ isHeld: event.type === 'pressed', ignoreNextPress }),
-      )
-    } catch (thrown) {
-      log.warn(`The typing mode may have changed: ${causeOf(thrown)}`)
-    }
-  }
-
-  /** A busy machine tells of the key's release when the next letter has been written in the other script. */
-  #giveTypingModeBackWhileHeld(event: KeyBindingTriggerEvent): void {
-    if (process.platform !== 'linux') return
-    const held = { ...event, durationMs: MODE_KEY_HOLD_MS }
-    setTimeout(() => this.#giveTypingModeBack(held), event.timestamp + MODE_KEY_HOLD_MS - steadyNow()).unref()
-  }
-
   #publish(event: KeyBindingTriggerEvent): void {
     if (event.type === 'pressed') {
       this.#accelerators.notePressed(event.actionId)
       keepMenuClosed(event.binding)
-      this.#giveTypingModeBackWhileHeld(event)
-    } else this.#giveTypingModeBack(event)
+    }
     for (const listener of this.rawListeners('triggered')) {
       try {
         listener.call(this, event)
@@ -319,15 +280,6 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
       }
     }
   }
-}
-
-/** An input method may take the key when it comes up. */
-const MODE_CHANGES_MS = 50
-
-function readTypingMode(): TypingMode {
-  const window = process.platform === 'win32' ? getFocusedWindow() : null
-  const isKorean = window && isForegroundKoreanIme(window)
-  return window && typeof isKorean === 'boolean' ? { window, isKorean } : null
 }
 
 function readBindings(): ChordBinding[] {

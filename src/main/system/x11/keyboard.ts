@@ -88,7 +88,6 @@ export function openX11Keyboard() {
       return { count, width, signs: new BigUint64Array(bytes.buffer) }
     },
     readKeysDown,
-    isDown: (code: number) => isAmong(readKeysDown(), code),
     isModifierDown(): boolean {
       const modifiers = readModifiers()
       const keys = readKeysDown()

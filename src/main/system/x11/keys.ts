@@ -93,16 +93,10 @@ export function isRightAltForTypingOnX11(): boolean {
   return ![ALT_R, NOTHING, undefined].includes(keyboard?.rightAltSign())
 }
 
-interface KoreanModePress {
-  /** The right Alt key is to be down still, so that another one has to do it. */
-  isHeld: boolean
-  ignoreNextPress: () => void
-}
-
-/** Changes between Korean and English once more if the right Alt key does so in the layout in use; else false. */
-export function pressKoreanModeKeyOnX11(press: KoreanModePress): boolean {
+/** Presses the right Alt key if it changes between Korean and English in the layout in use; else false. */
+export function pressKoreanModeKeyOnX11(): boolean {
   keyboard ??= open()
-  return keyboard?.pressKoreanModeKey(press) ?? false
+  return keyboard?.pressKoreanModeKey() ?? false
 }
 
 /** Null when there is no such display. */
@@ -175,15 +169,6 @@ function open() {
     return 0
   }
 
-  /** Keyboards have it beside the right Alt key, or could have it. */
-  const findHangulKey = () => {
-    const { width, signs } = keys.readMapping()
-    const codes = Array.from(signs, (sign, place) =>
-      sign === BigInt(HANGUL) ? firstKey + Math.floor(place / width) : 0,
-    )
-    return codes.find((code) => code !== 0 && code !== RIGHT_ALT)
-  }
-
   const hand = (code: number, held = CONTROL_HELD) => {
     const asked = askX11Display()
     const window = asked?.focusedWindow()
@@ -211,17 +196,11 @@ function open() {
     },
     closeSyllable: () => hand(findIdleKey()),
     rightAltSign,
-    pressKoreanModeKey({ isHeld, ignoreNextPress }: KoreanModePress): boolean {
+    pressKoreanModeKey(): boolean {
       if (rightAltSign() !== HANGUL) return false
-      const key = isHeld ? findHangulKey() : RIGHT_ALT
-      const isPressed = keys.undisturbed(() => {
-        if (!key || keys.isDown(RIGHT_ALT) !== isHeld) return false
-        if (!isHeld) ignoreNextPress()
-        keys.press(key)
-        return true
-      })
+      keys.undisturbed(() => keys.press(RIGHT_ALT))
       keys.synchronise({ discardsEvents: true })
-      return isPressed
+      return true
     },
     pressIdleKey(): void {
       keys.undisturbed(() => {
