@@ -3,9 +3,11 @@ import { setTimeout as pause } from 'node:timers/promises'
 import { promisify } from 'node:util'
 import { BrowserWindow } from 'electron'
 import { afterEach, beforeAll, beforeEach, describe, expect, onTestFinished, test } from 'vitest'
-import { announcePower, messagesTo, pressShortcut, request, resetDesktop } from '../desktop-stand-in/steering.ts'
+import { ipcMain } from '../desktop-stand-in/ipc.ts'
+import { announcePower, messagesTo, pressShortcut, request } from '../desktop-stand-in/steering.ts'
 import type { KeyBindingTriggerEvent } from '../src/main/keys/binding-trigger.ts'
 import { getKeyBindingService } from '../src/main/keys/key-binding-service.ts'
+import { keepMenusClosed } from '../src/main/keys/menu-keys.ts'
 import { registerKeyBindingHandlers } from '../src/main/keys/requests.ts'
 import { keepTypingMode } from '../src/main/keys/typing-mode.ts'
 import { configSet, initInMemoryConfig } from '../src/main/settings/config-service.ts'
@@ -31,7 +33,7 @@ const service = getKeyBindingService()
 let events: KeyBindingTriggerEvent[] = []
 
 beforeEach(() => {
-  resetDesktop()
+  ipcMain.removeAllHandlers()
   initInMemoryConfig()
   registerKeyBindingHandlers()
   events = []
@@ -138,7 +140,8 @@ describe('on a display', () => {
     expect(events).toHaveLength(isForTyping ? 2 : 6)
   })
 
-  test('a dictation’s key gives the Korean typing mode back', async () => {
+  test('a dictation’s key opens no menu, and gives the Korean typing mode back', async () => {
+    keepMenusClosed(service)
     keepTypingMode(service)
     onTestFinished(async () => void (await run('setxkbmap', ['-layout', 'us', '-option', ''])))
     await run('setxkbmap', ['-layout', 'kr', '-option', 'korean:ralt_hangul'])

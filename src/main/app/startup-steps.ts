@@ -14,6 +14,7 @@ import { getZaredCommandService } from '../instructions/zared-command-service.ts
 import { safeSendToRenderer } from '../ipc/broadcast.ts'
 import { answerHeldRequests } from '../ipc/handle.ts'
 import { getKeyBindingService } from '../keys/key-binding-service.ts'
+import { keepMenusClosed } from '../keys/menu-keys.ts'
 import { keepTypingMode } from '../keys/typing-mode.ts'
 import { finishDocumentRemovals } from '../knowledge/chunk-store.ts'
 import { disposeLocalLLMService, startLocalLLMAvailability } from '../language/local-llm-service.ts'
@@ -75,6 +76,7 @@ const STEPS: readonly StartupStep[] = [
   step('microphone-access', askForMicrophone),
   step('key-bindings', () => {
     const keys = getKeyBindingService()
+    keepMenusClosed(keys)
     keepTypingMode(keys)
     keys.loadFromConfig()
     keys.start()

@@ -99,12 +99,6 @@ export class ChordStateMachine {
     return this.#held.size > 0
   }
 
-  /** Of the keyboard: mouse buttons never repeat. */
-  get heldKeyCodes(): number[] {
-    const bindings = [...this.#held.keys()].flatMap((key) => this.#entries.get(key)?.[0]?.binding ?? [])
-    return bindings.filter(({ device }) => device === 'keyboard').map(({ code }) => code)
-  }
-
   setBindings(bindings: readonly ChordBinding[]): void {
     this.reset()
     const entries = new Map<string, ChordEntry[]>()

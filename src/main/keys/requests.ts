@@ -47,7 +47,7 @@ export function registerKeyBindingHandlers(): void {
   handle(
     'keybinding:setLayout',
     ({ codes, signs }) => {
-      getKeyBindingService().setLayout(codes)
+      getKeyBindingService().keyboard.setLayout(codes)
       setKeySigns(signs)
     },
     { code },
@@ -118,13 +118,13 @@ const captures = new Map<WebContents, () => void>()
 /** The pause ends with the page that asked for it, or the shortcuts would stay dead. */
 function beginCapture(page: WebContents): void {
   if (captures.has(page)) return
-  const resume = getKeyBindingService().pauseForCapture()
+  getKeyBindingService().setPaused(true)
   const onNavigation = ({ isMainFrame, isSameDocument }: { isMainFrame: boolean; isSameDocument: boolean }) => {
     if (isMainFrame && !isSameDocument) end()
   }
   const end = () => {
     captures.delete(page)
-    resume()
+    getKeyBindingService().setPaused(captures.size > 0)
     page.off('destroyed', end)
     page.off('render-process-gone', end)
     page.off('did-start-navigation', onNavigation)

@@ -40,7 +40,7 @@ export function keepTypingMode(keys: KeyBindingService): void {
     if (type !== 'released' || bindingKey(binding) !== MODE_KEY) return
     if (!isDoublePress && durationMs < DICTATION_MS) return
     setTimeout(() => {
-      if (memory.isChanged() && pressModeKey()) keys.ignoreNextPress(VK.AltRight)
+      if (memory.isChanged() && pressModeKey()) keys.keyboard.ignoreNextPress(VK.AltRight)
     }, MODE_CHANGES_MS)
   })
 }

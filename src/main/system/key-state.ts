@@ -47,7 +47,7 @@ export function trackModifierKeys(): void {
 }
 
 /** For moments after which releases don't arrive, as when the screen locks. */
-export function forgetHeldModifiers(): void {
+function forgetHeldModifiers(): void {
   trackedModifiers.clear()
   trackedChordKeys.clear()
 }
