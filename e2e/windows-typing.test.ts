@@ -77,7 +77,7 @@ test('a key, a chord, a double press and a mouse button start what they are set 
   await empty()
   // Typing with AltGr isn't dictating.
   await machine.desk.altGr(300, VK.A)
-  await logged(/AltGr .*released/)
+  await logged(/AltGr .*취소/)
   await machine.desk.altGr(2500)
   await reads('Spoken.')
   await empty()

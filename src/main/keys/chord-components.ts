@@ -20,8 +20,3 @@ export function isChordComponentOf(component: ChordComponent, binding: KeyBindin
   const flag = selfModifierOf(component.code)
   return flag !== undefined && binding[flag]
 }
-
-export function toReleasedComponent(component: number | ChordComponent | null | undefined): ChordComponent | null {
-  if (component === null || component === undefined) return null
-  return typeof component === 'number' ? { device: 'keyboard', code: component } : component
-}

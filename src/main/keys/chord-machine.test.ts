@@ -49,7 +49,7 @@ function setUp(bindings = defaults, isHandsFree = false) {
         if (binding.device === 'keyboard') machine.noteKeyDown(binding.code)
         machine.keyDown(bindingKey(binding), { isForTyping })
       },
-      up: (binding: KeyBinding) => machine.keyUp(bindingKey(binding), { device: binding.device, code: binding.code }),
+      up: (binding: KeyBinding) => machine.keyUp(binding),
     }
   }
   return { machine, events, at }
@@ -198,8 +198,8 @@ test.each(sequences)('%s', (_, steps, expected, bindings) => {
 test('a tap of AltGr ends what goes on hands-free, unless it writes a character', () => {
   const { events, at } = setUp(defaults, true)
   at(0).down(rightAlt, true)
+  at(30).down(kb(Q))
   at(60).up(rightAlt)
-  at(200).down(kb(Q))
   at(1000).down(rightAlt, true)
   at(1060).up(rightAlt)
   at(1500)

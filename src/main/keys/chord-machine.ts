@@ -2,12 +2,7 @@ import { TIMING } from '../../shared/constants.ts'
 import type { KeyBindingActionId } from '../../shared/keys/actions.ts'
 import { bindingKey, isModifierKeyCode, type KeyBinding, normalizeBinding } from '../../shared/keys/binding.ts'
 import type { KeyBindingTriggerEvent } from './binding-trigger.ts'
-import {
-  type ChordComponent,
-  isAltGrShapedBinding,
-  isChordComponentOf,
-  toReleasedComponent,
-} from './chord-components.ts'
+import { type ChordComponent, isAltGrShapedBinding, isChordComponentOf } from './chord-components.ts'
 
 export interface ChordClock {
   /** Whole milliseconds since the epoch. */
@@ -20,7 +15,7 @@ interface ChordMachineOptions {
   clock: ChordClock
   onTrigger(event: KeyBindingTriggerEvent): void
   /** Whether a dictation goes on without a held key, so that a tap ends it. */
-  isHandsFree?(): boolean
+  isHandsFree(): boolean
   debug?(text: string): void
   doublePressWindowMs?: number
   altGrGraceMs?: number
@@ -33,26 +28,15 @@ export interface ChordBinding {
   binding: KeyBinding
 }
 
-interface ChordEntry extends ChordBinding {
-  altGrShaped: boolean
-}
-
-interface ChordTrigger {
-  entry: ChordEntry
+/** One press of a bound key or button. */
+interface Press {
   key: string
+  /** What it fires; nothing when it is the first of two, or typed a character. */
+  fired: readonly ChordBinding[]
   isDoublePress: boolean
   /** Its key also writes characters or changes the typing mode. */
   isForTyping: boolean
   pressedAt: number
-  releasedAt?: number
-  struckAt: number
-  status: 'emitted' | 'pending' | 'cancelled'
-  cancelTimer?: () => void
-}
-
-interface Press {
-  startedAt: number
-  triggers: ChordTrigger[]
 }
 
 /** How long a key that also serves typing is held before it starts anything. */
@@ -70,17 +54,18 @@ export class ChordStateMachine {
   readonly #doublePressWindowMs: number
   readonly #altGrGraceMs: number
 
-  #entries = new Map<string, ChordEntry[]>()
+  #bindings = new Map<string, ChordBinding[]>()
   /** Presses that have had no release yet. */
   readonly #held = new Map<string, Press>()
   /** When a key was struck for what may be the first half of a double press. */
   readonly #lastPresses = new Map<string, number>()
-  readonly #pending = new Set<ChordTrigger>()
+  /** The last press, as long as a character may follow that it is a part of. */
+  #pending: { press: Press; cancelTimer: () => void } | null = null
 
   constructor(options: ChordMachineOptions) {
     this.#clock = options.clock
     this.#onTrigger = options.onTrigger
-    this.#isHandsFree = options.isHandsFree ?? (() => false)
+    this.#isHandsFree = options.isHandsFree
     this.#debug = options.debug ?? (() => {})
     this.#doublePressWindowMs = options.doublePressWindowMs ?? TIMING.DOUBLE_PRESS_DURATION
     this.#altGrGraceMs = options.altGrGraceMs ?? TYPING_KEY_GRACE_MS
@@ -88,7 +73,7 @@ export class ChordStateMachine {
 
   /** Distinct keys, not actions: several actions may share one. */
   get registeredBindingCount(): number {
-    return this.#entries.size
+    return this.#bindings.size
   }
 
   isHeld(binding: KeyBinding): boolean {
@@ -101,22 +86,19 @@ export class ChordStateMachine {
 
   setBindings(bindings: readonly ChordBinding[]): void {
     this.reset()
-    const entries = new Map<string, ChordEntry[]>()
+    this.#bindings = new Map()
     for (const given of bindings) {
       const binding = normalizeBinding(given.binding)
       const key = bindingKey(binding)
-      const sharing = entries.get(key) ?? []
-      if (sharing.some((entry) => entry.actionId === given.actionId)) continue
-      sharing.push({ ...given, binding, altGrShaped: isAltGrShapedBinding(binding) })
-      entries.set(key, sharing)
+      const sharing = this.#bindings.get(key) ?? []
+      if (sharing.some(({ actionId }) => actionId === given.actionId)) continue
+      this.#bindings.set(key, [...sharing, { ...given, binding }])
     }
-    this.#entries = entries
   }
 
   /** Every keyboard press, bound or not, before `keyDown`: a character ends the doubt about AltGr. */
   noteKeyDown(vk: number | null): void {
-    if (vk !== null && isModifierKeyCode(vk)) return
-    for (const trigger of this.#pending) this.#cancel(trigger)
+    if (vk === null || !isModifierKeyCode(vk)) this.#cancelPending()
   }
 
   /** `struckAt` is the keyboard's own time: after a standstill, old presses arrive all at once. */
@@ -124,66 +106,50 @@ export class ChordStateMachine {
     eventKey: string,
     { isForTyping = false, struckAt = this.#clock.now() }: { isForTyping?: boolean; struckAt?: number } = {},
   ): void {
-    const entries = this.#entries.get(eventKey)
+    const bindings = this.#bindings.get(eventKey)
     // A held key repeats its press; only the first one counts.
-    if (!entries || this.#held.has(eventKey)) return
-    const now = this.#clock.now()
-    for (const trigger of this.#pending) if (trigger.key !== eventKey) this.#cancel(trigger)
-
-    const isDoublePress = this.#completesDoublePress(eventKey, entries, struckAt)
-    const triggers = entries
-      .filter((entry) => entry.doublePress === isDoublePress)
-      .map(
-        (entry): ChordTrigger => ({
-          entry,
-          key: eventKey,
-          isDoublePress,
-          isForTyping,
-          pressedAt: now,
-          struckAt,
-          status: 'emitted',
-        }),
-      )
-    this.#held.set(eventKey, { startedAt: now, triggers })
-    for (const trigger of triggers) {
-      this.#debug(`Key binding pressed: "${trigger.entry.actionId}" (double=${isDoublePress})`)
-      if (trigger.entry.altGrShaped || isForTyping) this.#defer(trigger)
-      else this.#emit(trigger, 'pressed', now, 0)
+    if (!bindings?.[0] || this.#held.has(eventKey)) return
+    this.#cancelPending()
+    const isDoublePress = this.#completesDoublePress(eventKey, bindings, struckAt)
+    const press: Press = {
+      key: eventKey,
+      fired: bindings.filter(({ doublePress }) => doublePress === isDoublePress),
+      isDoublePress,
+      isForTyping,
+      pressedAt: this.#clock.now(),
     }
+    this.#held.set(eventKey, press)
+    if (isForTyping || isAltGrShapedBinding(bindings[0].binding)) this.#holdBack(press)
+    else this.#emit('pressed', press)
   }
 
   /**
-   * Ends every held binding that the released key or button belongs to. An exact match isn't enough:
-   * the modifiers may have been let go first, or more of them pressed since.
+   * Ends every held binding that the released key or button belongs to: the modifiers may have been let go
+   * first, or more of them pressed since.
    */
-  keyUp(eventKey: string | null, released: number | ChordComponent | null | undefined): void {
-    if (this.#held.size === 0) return
-    if (eventKey !== null) this.#release(eventKey)
-    const component = toReleasedComponent(released)
-    if (!component) return
+  keyUp(released: ChordComponent): void {
     // In the order of the bindings, whichever was pressed first.
-    for (const [key, [first]] of this.#entries) {
-      if (first && this.#held.has(key) && isChordComponentOf(component, first.binding)) this.#release(key)
+    for (const [key, [first]] of this.#bindings) {
+      if (first && isChordComponentOf(released, first.binding)) this.#release(key)
     }
   }
 
-  /** For moments after which no releases arrive, as when the screen locks. */
+  /** For moments after which no releases arrive, as when the shortcuts are switched off. */
   releaseAll(): void {
-    for (const trigger of this.#pending) this.#drop(trigger)
-    for (const key of this.#entries.keys()) this.#release(key)
+    this.#cancelPending()
+    for (const key of this.#held.keys()) this.#release(key)
     this.reset()
   }
 
   /** Forgets everything held or held back, without an event. */
   reset(): void {
-    for (const trigger of this.#pending) trigger.cancelTimer?.()
-    this.#pending.clear()
+    this.#endDoubt()
     this.#held.clear()
     this.#lastPresses.clear()
   }
 
-  #completesDoublePress(key: string, entries: readonly ChordEntry[], struckAt: number): boolean {
-    if (!entries.some((entry) => entry.doublePress)) return false
+  #completesDoublePress(key: string, bindings: readonly ChordBinding[], struckAt: number): boolean {
+    if (!bindings.some(({ doublePress }) => doublePress)) return false
     const last = this.#lastPresses.get(key)
     const isDoublePress = last !== undefined && Math.abs(struckAt - last) < this.#doublePressWindowMs
     if (isDoublePress) this.#lastPresses.delete(key)
@@ -191,64 +157,50 @@ export class ChordStateMachine {
     return isDoublePress
   }
 
-  #defer(trigger: ChordTrigger): void {
-    trigger.status = 'pending'
-    this.#pending.add(trigger)
-    trigger.cancelTimer = this.#clock.schedule(() => {
-      if (!this.#pending.delete(trigger)) return
-      trigger.status = 'emitted'
-      this.#debug(`AltGr 형태 트리거 유예 후 발동: "${trigger.entry.actionId}"`)
-      this.#emit(trigger, 'pressed', trigger.pressedAt, 0)
-      const { releasedAt } = trigger
-      if (releasedAt !== undefined) this.#emit(trigger, 'released', releasedAt, releasedAt - trigger.pressedAt)
+  #holdBack(press: Press): void {
+    const cancelTimer = this.#clock.schedule(() => {
+      this.#endDoubt()
+      this.#emit('pressed', press)
     }, this.#altGrGraceMs)
+    this.#pending = { press, cancelTimer }
   }
 
-  #cancel(trigger: ChordTrigger): void {
-    this.#drop(trigger)
+  /** Answers the press that was held back until now. */
+  #endDoubt(): Press | undefined {
+    const { press, cancelTimer } = this.#pending ?? {}
+    this.#pending = null
+    cancelTimer?.()
+    return press
+  }
+
+  #cancelPending(): void {
+    const press = this.#endDoubt()
+    if (!press) return
+    press.fired = []
     // A press that typed a character can't be the first half of a double press.
-    if (this.#lastPresses.get(trigger.key) === trigger.struckAt) this.#lastPresses.delete(trigger.key)
-    this.#debug(`AltGr 형태 보류 트리거 취소 (다른 키가 이어짐): "${trigger.entry.actionId}"`)
-  }
-
-  #drop(trigger: ChordTrigger): void {
-    trigger.cancelTimer?.()
-    trigger.status = 'cancelled'
-    this.#pending.delete(trigger)
+    this.#lastPresses.delete(press.key)
+    this.#debug(`AltGr 형태 보류 트리거 취소 (다른 키가 이어짐): "${press.key}"`)
   }
 
   #release(key: string): void {
     const press = this.#held.get(key)
     if (!press) return
     this.#held.delete(key)
-    const now = this.#clock.now()
-    const durationMs = now - press.startedAt
-    for (const trigger of press.triggers) {
-      const { actionId } = trigger.entry
-      if (trigger.status === 'cancelled') {
-        this.#debug(`AltGr 보류가 취소된 바인딩의 released 는 내보내지 않는다: "${actionId}"`)
-        continue
-      }
-      if (trigger.status === 'pending' && trigger.isForTyping) {
-        // A tap is meant for the typing. At most it ends what goes on hands-free, unless a character follows.
-        if (this.#isHandsFree()) trigger.releasedAt = now
-        else this.#drop(trigger)
-        continue
-      }
-      if (trigger.status === 'pending') {
-        trigger.cancelTimer?.()
-        this.#pending.delete(trigger)
-        trigger.status = 'emitted'
-        this.#emit(trigger, 'pressed', trigger.pressedAt, 0)
-      }
-      this.#debug(`Key binding released: "${actionId}" (duration=${durationMs}ms)`)
-      this.#emit(trigger, 'released', now, durationMs)
+    if (this.#pending?.press === press) {
+      this.#endDoubt()
+      // A tap of such a key is meant for the typing, and at most ends what goes on hands-free.
+      if (press.isForTyping && !this.#isHandsFree()) return
+      this.#emit('pressed', press)
     }
+    this.#emit('released', press)
   }
 
-  #emit(trigger: ChordTrigger, type: KeyBindingTriggerEvent['type'], timestamp: number, durationMs: number): void {
-    const { actionId, holdMode, binding } = trigger.entry
-    const { isDoublePress } = trigger
-    this.#onTrigger({ actionId, type, isDoublePress, holdMode, timestamp, durationMs, binding: { ...binding } })
+  #emit(type: KeyBindingTriggerEvent['type'], { fired, isDoublePress, pressedAt }: Press): void {
+    const timestamp = type === 'pressed' ? pressedAt : this.#clock.now()
+    const durationMs = timestamp - pressedAt
+    for (const { actionId, holdMode, binding } of fired) {
+      this.#debug(`Key binding ${type}: "${actionId}" (double=${isDoublePress}, duration=${durationMs}ms)`)
+      this.#onTrigger({ actionId, type, isDoublePress, holdMode, timestamp, durationMs, binding: { ...binding } })
+    }
   }
 }

@@ -186,7 +186,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
 
   #onKeyUp(event: HookEvents['keyup']): void {
     const code = this.keyboard.keyUp(event)
-    if (code !== null) this.#machine.keyUp(null, { device: 'keyboard', code })
+    if (code !== null) this.#machine.keyUp({ device: 'keyboard', code })
   }
 
   #onMouseDown(event: HookEvents['mousedown']): void {
@@ -197,7 +197,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
 
   #onMouseUp(event: HookEvents['mouseup']): void {
     const code = readMouseButton(event)
-    if (code !== null) this.#machine.keyUp(null, { device: 'mouse', code })
+    if (code !== null) this.#machine.keyUp({ device: 'mouse', code })
   }
 
   #publish(event: KeyBindingTriggerEvent): void {
