@@ -264,7 +264,7 @@ describe('on a display', () => {
     for (const name of ['keydown', 'keyup'] as const) {
       tellOfInput(name, { ...late, time: Number(process.hrtime.bigint() / 1_000_000n) - 500 })
     }
-    expect(summary()).toEqual(['suggestion-accept pressed false', 'suggestion-accept released false'])
+    expect(summary()).toEqual(['suggestion-accept pressed false'])
 
     events = []
     await keys('keydown', 'ctrl', 'keydown', 'alt', 'keydown', 'Return')

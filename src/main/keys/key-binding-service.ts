@@ -33,15 +33,17 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
   readonly keyboard = new Keyboard()
   readonly #machine = new ChordStateMachine({
     clock: systemClock,
-    onTrigger: (event) => {
-      if (!this.#accelerators.isMadeUp(event)) this.#publish(event)
-    },
+    onTrigger: (event) => this.#publish(event),
     isHandsFree: () => this.#isHandsFree(),
     debug: (text) => log.debug(text),
   })
   readonly #accelerators = new SystemAccelerators({
     isHeld: (binding) => this.#machine.isHeld(binding),
-    onMissedPress: (event) => this.#publish(event),
+    onMissedPress: (event) => {
+      // On a busy machine the hook tells of it after all.
+      this.keyboard.ignoreNextPress(event.binding.code)
+      this.#publish(event)
+    },
   })
   #isHandsFree = () => false
   #bindings: ChordBinding[] = []

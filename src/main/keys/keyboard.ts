@@ -57,7 +57,7 @@ export class Keyboard {
     return vk
   }
 
-  /** The program is pressing this key itself. */
+  /** The program presses this key itself, or knows of its press already. */
   ignoreNextPress(vk: number): void {
     this.#held.add(vk)
   }

@@ -2,7 +2,6 @@ import { globalShortcut } from 'electron'
 import { causeOf } from '../../shared/errors.ts'
 import type { KeyBinding } from '../../shared/keys/binding.ts'
 import { configGet } from '../settings/config-service.ts'
-import { keysHeardUntil } from '../system/global-input-hook.ts'
 import { getLogger } from '../system/logger.ts'
 import { steadyNow } from '../system/steady-clock.ts'
 import {
@@ -37,7 +36,6 @@ export class SystemAccelerators {
   readonly #reserved = new Set<string>()
   readonly #captured = new Set<string>()
   readonly #lastPressedAt = new Map<string, number>()
-  readonly #madeUpAt = new Map<string, number>()
   readonly #fallbackTimers = new Set<NodeJS.Timeout>()
 
   constructor(ports: AcceleratorPorts) {
@@ -77,11 +75,6 @@ export class SystemAccelerators {
     this.#lastPressedAt.set(actionId, steadyNow())
   }
 
-  /** Whether a press that the hook tells of now has been made up for already. */
-  isMadeUp({ actionId, type }: KeyBindingTriggerEvent): boolean {
-    return type === 'pressed' && keysHeardUntil() < (this.#madeUpAt.get(actionId) ?? 0)
-  }
-
   #beginCapture(): void {
     if (!this.#captureWanted || this.#bindings.length === 0 || !configGet('suggestionEnabled')) return
     for (const accelerator of suggestionCaptureAccelerators(this.#bindings, process.platform, this.#reserved)) {
@@ -117,7 +110,6 @@ export class SystemAccelerators {
         if (this.#ports.isHeld(binding)) continue
         if (now - (this.#lastPressedAt.get(actionId) ?? 0) <= RECENT_PRESS_MS) continue
         log.info(`제안 단축키 OS 캡처 폴백 발동: ${actionId} (${accelerator})`)
-        this.#madeUpAt.set(actionId, performance.now())
         this.#ports.onMissedPress({
           actionId,
           type: 'pressed',
