@@ -3,11 +3,8 @@ import type { AccessibilityBus, Accessible } from './accessibility-bus.ts'
 import { readText } from './field-text.ts'
 import type { FocusTracker } from './focus-tracker.ts'
 
-/**
- * A program may show its text, and take it better by a paste, after so long without a key. Some take no keys that are
- * handed to them.
- */
-export type Edit = 'done' | 'refused' | { pasteAfterMs: number; needsRealKeys?: boolean }
+/** A program may show its text, and take it better by a paste, after so long without a key. */
+export type Edit = 'done' | 'refused' | { pasteAfterMs: number }
 
 /** Web editors that undo what comes within this time in one step, by the class of their fields. */
 const UNDO_STEPS_MS: readonly [RegExp, number][] = [
@@ -28,8 +25,6 @@ const ENOUGH = 200
  * page, and do nothing.
  */
 const PASTING_TOOLKITS = ['Gecko', 'Chromium', 'Qt']
-/** It undoes a deletion and an insertion one after the other, and a paste over a selection in one step. */
-const GTK = 'gtk'
 
 /**
  * Changes the text before the caret without keys, which an input method may lose, change or answer late. Each step
@@ -50,15 +45,12 @@ export class FieldEditing {
     this.#tracker = tracker
   }
 
-  /** `isAhead` of keys that wait already, so that none can be pressed. */
-  async replace(from: string, to: string, { isAhead = false } = {}): Promise<Edit> {
+  async replace(from: string, to: string): Promise<Edit> {
     const deadline = performance.now() + STEP_MS
     const element = await this.#open()
     if (!element) return 'refused'
     const [interfaces] = await this.#bus.call(element, 'Accessible.GetInterfaces')
-    const toolkit = await this.#toolkitOf(element)
-    if (toolkit === GTK && !isAhead) return { pasteAfterMs: 0, needsRealKeys: true }
-    const isPasting = PASTING_TOOLKITS.includes(toolkit)
+    const isPasting = PASTING_TOOLKITS.includes(await this.#toolkitOf(element))
     const isWritable = (interfaces as string[]).includes('org.a11y.atspi.EditableText')
     // Others may ignore a paste that is handed to them, and nothing would be selected that tells.
     if (from === '' && !isPasting && !isWritable) return 'refused'

@@ -34,9 +34,9 @@ export async function readLinuxField(): Promise<Reading> {
 }
 
 /** One step of a replacement before the caret; false when it can't be taken here. Fails where a program hangs. */
-export async function editLinuxField({ step, from = '', to = '', place }: Record<string, string>): Promise<unknown> {
+export async function editLinuxField({ step, from = '', to = '' }: Record<string, string>): Promise<unknown> {
   const editing = (await listenToLinuxDesktop())?.editing
-  if (step === 'replace') return (await editing?.replace(from, to, { isAhead: place === 'ahead' })) ?? 'refused'
+  if (step === 'replace') return (await editing?.replace(from, to)) ?? 'refused'
   if (step === 'find') return (await editing?.finds(from)) ?? false
   if (step === 'note selection') return (await editing?.noteSelection()) ?? false
   if (step === 'restore selection') return (await editing?.restoreSelection()) ?? false

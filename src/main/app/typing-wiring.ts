@@ -121,12 +121,7 @@ const editFieldOnceAwake = async (step: Record<string, string>) => {
   return editField(step)
 }
 const fieldEditor: FieldEditor = {
-  async replace(from, to, { isAhead }) {
-    return (
-      ((await editField({ step: 'replace', from, to, ...(isAhead && { place: 'ahead' }) })) as FieldEdit | null) ||
-      'refused'
-    )
-  },
+  replace: async (from, to) => ((await editField({ step: 'replace', from, to })) as FieldEdit | null) || 'refused',
   noteSelection: async () => (await editFieldOnceAwake({ step: 'note selection' })) === true,
   restoreSelection: async () => void (await editFieldOnceAwake({ step: 'restore selection' })),
   finds: async (from) => (await editField({ step: 'find', from })) === true,

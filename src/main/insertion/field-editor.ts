@@ -1,13 +1,12 @@
 /**
  * Some fields can be read and selected, but take text by a paste alone. Where that comes sooner after the user's keys,
- * the field undoes both in one step. Not all take a paste that is handed to them past the user's keys.
+ * the field undoes both in one step.
  */
-export type FieldEdit = 'done' | 'refused' | { pasteAfterMs: number; needsRealKeys?: boolean }
+export type FieldEdit = 'done' | 'refused' | { pasteAfterMs: number }
 
 /** Replaces text in other programs over the desktop's accessibility, without keys. */
 export interface FieldEditor {
-  /** `isAhead` of keys that wait already. */
-  replace(from: string, to: string, options: { isAhead: boolean }): Promise<FieldEdit>
+  replace(from: string, to: string): Promise<FieldEdit>
   /**
    * Whether something is selected, which can be restored then: on an X display the shell makes what it copies the
    * selected text as well, and GTK's fields give up theirs for it.

@@ -297,19 +297,6 @@ test.each<[what: string, edit: FieldEdit | Error, isSelected: boolean, steps: st
   ],
   ['lets nothing be selected', { pasteAfterMs: 0 }, false, [...HELD, 'copy the', '20', 'hold', 'select teh', 'let go']],
   ['takes a paste, with files on the clipboard', { pasteAfterMs: 0 }, true, HELD, FILES],
-  [
-    'takes only real keys',
-    { pasteAfterMs: 0, needsRealKeys: true },
-    true,
-    ['hold', 'replace teh', 'copy the', '20', 'select teh', 'press', 'let go'],
-  ],
-  [
-    'takes only real keys, with files on the clipboard',
-    { pasteAfterMs: 0, needsRealKeys: true },
-    true,
-    ['hold', 'replace teh', 'replace teh', 'let go'],
-    FILES,
-  ],
 ])(
   'the user’s keys and clipboard come back from a field that %s',
   async (_, edit, isSelected, expected, before = {}) => {
@@ -325,13 +312,12 @@ test.each<[what: string, edit: FieldEdit | Error, isSelected: boolean, steps: st
         isHolding = false
       },
       handOverPaste: () => void steps.push('hand over'),
-      pasteBetween: () => steps.push('press') > 0,
     })
     world.editor = {
-      async replace(from, _to, { isAhead }) {
+      async replace(from) {
         steps.push(`replace ${from}`)
         if (edit instanceof Error) throw edit
-        return isAhead ? 'done' : edit
+        return edit
       },
       noteSelection: async () => false,
       restoreSelection: async () => {},
@@ -346,8 +332,7 @@ test.each<[what: string, edit: FieldEdit | Error, isSelected: boolean, steps: st
     }
     const options = { replaced: 'teh', unlessTyping: true }
     const result = await service.replaceBeforeCaret(3, 'the', 'clipboard', options).catch(() => ({ success: false }))
-    const isWritten = edit === 'done' || expected[2] === 'replace teh'
-    expect(result.success).toBe(isWritten || expected.includes('hand over') || expected.includes('press'))
+    expect(result.success).toBe(edit === 'done' || expected.includes('hand over'))
     expect(steps).toEqual(expected)
     expect(isHolding).toBe(false)
     expect(contents()).toEqual(before)

@@ -63,8 +63,6 @@ const AFTER_COMMIT_MS = 15
 export const PASTE_KEYS = 2
 /** The Space that ends a composition, and the deletion that takes it away again. */
 const COMMIT_KEYS = 2
-/** The display holds the user's keys for a second, of which the rest is for the change itself. */
-const LONGEST_PREPARATION_MS = 500
 
 /**
  * Puts text into the application that has the focus. Everything that borrows the clipboard or sends
@@ -292,40 +290,34 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
   /** While it lasts, what the user types waits. So nothing can come between, whatever the input method does. */
   async #replaceInField(text: string, options: ReplaceOptions, field: FieldReplacement): Promise<InsertResult> {
     const { replaced = '', beforeApply, keepsUserWaiting = false } = options
-    const { editor, target, mayApply, unlessTypedSince, skipped, isHeld = false } = field
+    const { editor, target, mayApply, unlessTypedSince, skipped } = field
     const startedAt = performance.now()
     const { keyboard, wait } = this.#ports
     const begin = () => {
       if (!mayApply()) throw new UserIsTyping()
       keyboard.keepUserWaiting?.({ unlessTypedSince })
     }
-    let needsRealKeys = false
-    const heldSince = performance.now()
     const makeRoom: MakeRoom = async () => {
-      if (!needsRealKeys) begin()
-      beforeApply?.(needsRealKeys ? PASTE_KEYS : 0)
+      begin()
+      beforeApply?.(0)
       if (replaced && !(await editor.select(replaced))) {
         keyboard.letUserType?.()
         throw new UserIsTyping()
       }
       const deliver = async () => {
-        const isSent = needsRealKeys ? keyboard.pasteBetween?.(heldSince) : keyboard.handOverPaste?.()
-        // Real keys have begun a second of their own.
-        const isThere =
-          isSent !== false && ((await editor.awaits(text)) || (needsRealKeys && (await editor.awaits(text))))
+        keyboard.handOverPaste?.()
+        const isThere = await editor.awaits(text)
         if (!isThere) await editor.unselect()
-        if (isSent === false) throw new UserIsTyping()
         keyboard.letUserType?.()
         return isThere
       }
       return { deleteCount: 0, deliver }
     }
     try {
-      if (!isHeld) begin()
+      begin()
       beforeApply?.(0)
-      const edit = await editor.replace(replaced, text, { isAhead: keepsUserWaiting })
-      needsRealKeys = typeof edit === 'object' && edit.needsRealKeys === true
-      if (!keepsUserWaiting && !needsRealKeys) keyboard.letUserType?.()
+      const edit = await editor.replace(replaced, text)
+      if (!keepsUserWaiting) keyboard.letUserType?.()
       if (edit === 'refused') return skipped
       if (edit !== 'done') {
         const early = (unlessTypedSince ?? 0) + edit.pasteAfterMs - performance.now()
@@ -337,10 +329,8 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
         log.info(`Text replaced in its field (+${text.length} chars, ${milliseconds}ms)`)
       })
     } catch (thrown) {
-      if (!(thrown instanceof UserIsTyping)) throw thrown
-      if (!needsRealKeys || performance.now() - heldSince > LONGEST_PREPARATION_MS) return skipped
-      // The user has typed on, or what is on the clipboard couldn't be put back.
-      return await this.#replaceInField(text, { ...options, keepsUserWaiting: true }, { ...field, isHeld: true })
+      if (thrown instanceof UserIsTyping) return skipped
+      throw thrown
     } finally {
       keyboard.letUserType?.()
     }
@@ -373,8 +363,6 @@ interface FieldReplacement {
   mayApply: () => boolean
   unlessTypedSince: number | undefined
   skipped: InsertResult
-  /** The user's keys wait already, and nothing has changed since. */
-  isHeld?: boolean
 }
 
 interface InsertOptions {

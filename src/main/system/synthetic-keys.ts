@@ -19,7 +19,6 @@ import {
   isModifierDownOnX11,
   letUserTypeOnX11,
   type PressOptions,
-  pasteBetweenOnX11,
   pressOnX11,
   UserIsTyping,
 } from './x11/keys.ts'
@@ -45,8 +44,6 @@ export interface KeyboardPort {
   closeSyllable?(): void
   /** Gives the focused program its Ctrl+V past the keys that wait. */
   handOverPaste?(): void
-  /** Presses it in front of the user's next key. False, and nothing pressed, if one has been waiting since this moment. */
-  pasteBetween?(heldSince: number): boolean
   type(text: string): Promise<void>
   backspace(count: number, options?: PressOptions): Promise<void>
   /** Takes away what a spreadsheet adds to a text from the cells above. */
@@ -96,10 +93,6 @@ export class NutKeyboardPort implements KeyboardPort {
 
   handOverPaste(): void {
     if (this.#platform === 'linux') handPasteOnX11()
-  }
-
-  pasteBetween(heldSince: number): boolean {
-    return this.#platform !== 'linux' || pasteBetweenOnX11(heldSince)
   }
 
   closeSyllable(): void {

@@ -59,12 +59,6 @@ export function handPasteOnX11(): void {
   keyboard?.handPaste()
 }
 
-/** For programs that take none so: false, and nothing pressed, if a key of the user has been waiting since this moment. */
-export function pasteBetweenOnX11(heldSince: number): boolean {
-  keyboard ??= open()
-  return keyboard?.pasteBetween(heldSince) ?? false
-}
-
 /** As `handPasteOnX11`, with a key that means nothing: a Korean input method ends its open syllable then. */
 export function closeSyllableOnX11(): void {
   keyboard ??= open()
@@ -183,16 +177,6 @@ function open() {
       const codeOf = readKeys()
       if (codeOf('v')) hand(codeOf('v'))
       else hand(codeOf('Insert'), SHIFT_HELD)
-    },
-    pasteBetween(heldSince: number): boolean {
-      const [codes = []] = readShortcuts([['Control', 'v']])
-      return keys.undisturbed(() => {
-        if (codes.includes(0) || isTouchedSince(heldSince)) return false
-        holder.letGo()
-        keys.press(...codes)
-        holder.hold()
-        return true
-      })
     },
     closeSyllable: () => hand(findIdleKey()),
     rightAltSign,
