@@ -15,7 +15,7 @@ import { NutKeyboardPort } from '../src/main/system/synthetic-keys.ts'
 import { followTakeover } from '../src/main/system/x11/clipboard-owner.ts'
 import { askX11Display } from '../src/main/system/x11/display.ts'
 import { openX11Keyboard, XKB_CORE_KEYBOARD } from '../src/main/system/x11/keyboard.ts'
-import { pressOnX11 } from '../src/main/system/x11/keys.ts'
+import { keepUserWaitingOnX11 } from '../src/main/system/x11/keys.ts'
 import { chromiumPath } from './support/chromium-path.ts'
 import { end, until } from './support/display.ts'
 import { openLastingDisplay } from './support/lasting-display.ts'
@@ -384,7 +384,7 @@ describe('into a text field', () => {
   test('holds the user’s keys for a second at most, even while this program stands still', async () => {
     await page.evaluate("document.querySelector('textarea').oninput = () => { window.arrivedAt = Date.now() }")
     const heldAt = Date.now()
-    expect(pressOnX11([], { keepsUserWaiting: true })).toBe(true)
+    expect(keepUserWaitingOnX11()).toBe(true)
     execFileSync('xdotool', ['key', 'x', 'sleep', '2.5'])
     const arrivedAt = await page.evaluate<number>('window.arrivedAt')
     expect(arrivedAt - heldAt).toBeGreaterThan(500)

@@ -17,6 +17,7 @@ import {
   closeSyllableOnX11,
   handPasteOnX11,
   isModifierDownOnX11,
+  keepUserWaitingOnX11,
   letUserTypeOnX11,
   type PressOptions,
   pressOnX11,
@@ -88,7 +89,7 @@ export class NutKeyboardPort implements KeyboardPort {
   }
 
   keepUserWaiting(options?: PressOptions): boolean {
-    return this.#platform === 'linux' && pressOnX11([], { ...options, keepsUserWaiting: true })
+    return this.#platform === 'linux' && keepUserWaitingOnX11(options)
   }
 
   handOverPaste(): void {

@@ -113,7 +113,8 @@ export function openX11Keyboard() {
         return work()
       } finally {
         letOthersGoOn(display)
-        synchronise(display, 0)
+        // Nobody reads the events of this connection.
+        synchronise(display, 1)
       }
     },
     /** Presses these keys one after the other, and lets them go in the opposite order. */
@@ -137,7 +138,7 @@ export function openX11Keyboard() {
     /** The place of the layout in use. */
     readLayout: () => readState().readUInt8(0),
     /** Returns once the display has got everything so far. */
-    synchronise: ({ discardsEvents = false } = {}) => void synchronise(display, discardsEvents ? 1 : 0),
+    synchronise: () => void synchronise(display, 0),
   }
 }
 

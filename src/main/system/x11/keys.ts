@@ -30,7 +30,7 @@ export interface PressOptions {
   unlessTypedSince?: number
   /** Keys that went down before don't matter. */
   mayHoldKeys?: boolean
-  /** What the user types from then on reaches the application only at `letUserTypeOnX11`, or soon by itself. */
+  /** As `keepUserWaitingOnX11` from then on, where that is possible. */
   keepsUserWaiting?: boolean
 }
 
@@ -48,6 +48,16 @@ let keyboard: ReturnType<typeof open> | undefined
 export function pressOnX11(shortcuts: readonly Shortcut[], options: PressOptions = {}): boolean {
   keyboard ??= open()
   return keyboard?.press(shortcuts, options) ?? false
+}
+
+/**
+ * What the user types reaches the application only at `letUserTypeOnX11`, or after a second. False when there is no such
+ * display. Throws `UserIsTyping` as above, and while another program holds the keys.
+ */
+export function keepUserWaitingOnX11(options: PressOptions = {}): boolean {
+  keyboard ??= open()
+  keyboard?.keepUserWaiting(options)
+  return keyboard !== undefined
 }
 
 /**
@@ -163,6 +173,14 @@ function open() {
     return 0
   }
 
+  /** The input hook reports a key some time after it went down. Nothing slow may come between this and the keys. */
+  const requireRest = ({ unlessTypedSince, mayHoldKeys = false }: PressOptions) => {
+    if (keys.isModifierDown()) throw new UserIsTyping()
+    if (unlessTypedSince === undefined) return
+    const isKeyDown = !mayHoldKeys && keys.readKeysDown().some(Boolean)
+    if (isKeyDown || isTouchedSince(unlessTypedSince)) throw new UserIsTyping()
+  }
+
   const hand = (code: number, held = CONTROL_HELD) => {
     const asked = askX11Display()
     const window = asked?.focusedWindow()
@@ -191,26 +209,23 @@ function open() {
         const key = findIdleKey()
         if (key) keys.press(key)
       })
-      keys.synchronise({ discardsEvents: true })
     },
-    press(
-      shortcuts: readonly Shortcut[],
-      { unlessTypedSince, mayHoldKeys = false, keepsUserWaiting = false }: PressOptions,
-    ): boolean {
+    keepUserWaiting(options: PressOptions): void {
+      keys.undisturbed(() => {
+        requireRest(options)
+        if (!holder.hold()) throw new UserIsTyping()
+      })
+    },
+    press(shortcuts: readonly Shortcut[], options: PressOptions): boolean {
       const codes = readShortcuts(shortcuts)
       if (codes.flat().includes(0)) return false
       keys.undisturbed(() => {
-        // The input hook reports a key some time after it went down. Nothing slow may come between this and the keys.
-        if (keys.isModifierDown()) throw new UserIsTyping()
-        const isTyping = () =>
-          isTouchedSince(unlessTypedSince ?? 0) || (!mayHoldKeys && keys.readKeysDown().some(Boolean))
-        if (unlessTypedSince !== undefined && isTyping()) throw new UserIsTyping()
+        requireRest(options)
         keys.withoutLocks(() => {
           for (const shortcut of codes) keys.press(...shortcut)
         })
-        if (keepsUserWaiting && !holder.hold() && codes.length === 0) throw new UserIsTyping()
+        if (options.keepsUserWaiting) holder.hold()
       })
-      keys.synchronise({ discardsEvents: true })
       return true
     },
   }
