@@ -1,7 +1,6 @@
-import { causeOf, ErrorCode, VyraError } from '../../shared/errors.ts'
+import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import { getLogger } from '../system/logger.ts'
 import type { PasteSource } from '../system/synthetic-keys.ts'
-import type { PressOptions } from '../system/x11/keys.ts'
 import type { PasteWatch } from '../system/x11/paste-watch.ts'
 import {
   applyClipboardRestore,
@@ -11,7 +10,7 @@ import {
 } from './clipboard-snapshot.ts'
 import { endOfLine, type FieldEditor } from './field-editor.ts'
 import type { FocusedPlace } from './focused-place.ts'
-import { requireFocus, type TextInsertPorts } from './insert-ports.ts'
+import type { TextInsertPorts } from './insert-ports.ts'
 
 const log = getLogger('TextInsertService')
 
@@ -27,15 +26,6 @@ const PASTE_PATIENCE_MS = 5000
 const PAGE_PATIENCE_MS = 1000
 const LOOK_EVERY_MS = 50
 
-/** Prepares a replacement at the last moment; answers what is left to delete. */
-export type MakeRoom = () => Promise<Room>
-
-interface Room extends PressOptions {
-  deleteCount: number
-  /** What is to go is selected, and the user's keys wait until the text has come in its place. False if it wasn't seen there. */
-  deliver?: () => Promise<boolean>
-}
-
 interface Look {
   isShown: boolean
   isOver: boolean
@@ -45,21 +35,26 @@ interface Paste {
   target: number | null
   source: PasteSource
   place: FocusedPlace
-  makeRoom: MakeRoom
-  onBorrowed(): void
-  onGivenBack(): void
 }
 
-/**
- * Borrows the clipboard for one paste. Answers false, with nothing done, where what is on it could not be put
- * back.
- */
-export async function pasteText(
+/** The clipboard for one paste. Its steps are taken in the order in which they stand here. */
+export interface BorrowedClipboard {
+  source: PasteSource
+  copyText(): Promise<void>
+  /** Right before the application is told to paste: whoever fetches the text from here on does so for that. */
+  expectPaste(): void
+  /** Lets the user type on once the application has the text. Throws where it doesn't take it. */
+  untilPasted(): Promise<void>
+  /** In any case, also after a failure. False where our text, or what the user has copied since, has to stay. */
+  giveBack(): Promise<boolean>
+}
+
+/** Null where what is on it could not be put back. */
+export async function borrowClipboard(
   text: string,
-  { target, source, place, makeRoom, onBorrowed, onGivenBack }: Paste,
+  { target, source, place }: Paste,
   ports: TextInsertPorts,
-): Promise<boolean> {
-  requireFocus(ports, target)
+): Promise<BorrowedClipboard | null> {
   const { keyboard, wait } = ports
   const clipboard = ports.clipboard(source)
   const editor = place === 'field' && source === 'clipboard' ? ports.fieldEditor() : null
@@ -67,78 +62,74 @@ export async function pasteText(
   const plan = planClipboardRestore(held)
   if (plan.kind === 'unrestorable') {
     log.info(`Clipboard cannot be restored (formats=${plan.formats.join(',') || '?'}); typing instead`)
-    return false
+    return null
   }
-  onBorrowed()
-  const restoreSelection = async () => {
-    // What is not given up yet can't be restored.
-    await ports.caughtUp()
-    await editor?.restoreSelection()
-  }
-  /** What the user copied in the meantime stays. */
-  const giveBack = async () => {
-    if (!(await isOurs(clipboard, text))) {
-      log.debug('Clipboard changed during insert; skipping restore')
-      return
-    }
-    // Still, where a key came in between and the next paste is to take its place; or already, by a quick user.
-    const isSelected = await editor?.noteSelection()
-    const takenOver = ports.followTakeover(source)
-    if (await applyClipboardRestore(clipboard, plan)) onGivenBack()
-    else log.warn('Clipboard snapshot is not restorable; left as is')
-    // Or it would fall into the next paste.
-    await takenOver()
-    if (isSelected) await restoreSelection()
-  }
+  let offer: PasteWatch | null = null
   let watch: PasteWatch | null = null
-  let mayStillPaste = false
+  let fetched: Promise<void> | undefined
   let look: Look | undefined
-  try {
-    const takenOver = ports.followTakeover(source)
-    const offer = await ports.offerText(text)
-    if (!offer) await clipboard.writePassing(text)
-    const waiting = wait(BEFORE_PASTE_MS)
-    watch = offer ?? ports.watchPaste(target, source)
-    await waiting
-    await takenOver()
-    if (hasSelection) await restoreSelection()
-    requireFocus(ports, target)
-    const { deleteCount, deliver, ...options } = await makeRoom()
-    const letUserType = () => {
-      if (options.keepsUserWaiting) void wait(AFTER_FETCH_MS).then(() => keyboard.letUserType?.())
-    }
-    watch?.keysSent(letUserType)
-    // With the deletion: a key that the user types between the two would land in front of the text.
-    const isSeen = await deliver?.()
-    if (!deliver) await keyboard.paste(source, deleteCount, options)
-    log.debug('Paste keys sent')
-    if (!watch) letUserType()
-    else if (editor && !deliver) look = lookFor(text, editor, wait)
-    const outcome = isSeen ? 'pasted' : await outcomeOf(watch, { isOffer: offer !== null, place, look }, ports)
-    mayStillPaste = outcome === 'hangs' || outcome === 'waits'
-    // It has marks that are good only for a moment.
-    if (mayStillPaste && (await isOurs(clipboard, text))) await clipboard.writeText(text)
-    if (outcome !== 'pasted') throw NOT_PASTED[outcome]()
-    await giveBack()
-  } catch (thrown) {
-    // An application that wakes up pastes what it finds then, which must not be the user's old clipboard.
-    if (!mayStillPaste) {
-      await giveBack().catch((failure) =>
-        log.warn(`Failed to restore clipboard after insert error: ${causeOf(failure)}`),
-      )
-    }
-    throw thrown
-  } finally {
-    if (look) look.isOver = true
-    watch?.close()
+  let mayStillPaste = false
+
+  const letUserType = async () => {
+    if (!keyboard.letUserType) return
+    await fetched
+    await wait(AFTER_FETCH_MS)
+    keyboard.letUserType()
   }
-  return true
+
+  return {
+    source,
+    async copyText() {
+      const takenOver = ports.followTakeover(source)
+      offer = await ports.offerText(text)
+      if (!offer) await clipboard.writePassing(text)
+      const waiting = wait(BEFORE_PASTE_MS)
+      watch = offer ?? ports.watchPaste(target, source)
+      await waiting
+      await takenOver()
+      if (!hasSelection) return
+      // What is not given up yet can't be restored.
+      await ports.caughtUp()
+      await editor?.restoreSelection()
+    },
+    expectPaste() {
+      fetched = watch?.keysSent()
+    },
+    async untilPasted() {
+      log.debug('Paste keys sent')
+      void letUserType()
+      if (watch && editor) look = lookFor(text, editor, wait)
+      const outcome = await outcomeOf(watch, { isOffer: offer !== null, place, look }, ports)
+      if (outcome === 'pasted') return
+      // An application that wakes up pastes what it finds then, which must not be the user's old clipboard.
+      mayStillPaste = outcome !== 'refuses'
+      // It has marks that are good only for a moment.
+      if (mayStillPaste && (await isOurs(clipboard, text))) await clipboard.writeText(text)
+      throw outcome === 'hangs' ? hangs() : notTaken()
+    },
+    async giveBack() {
+      if (look) look.isOver = true
+      watch?.close()
+      if (mayStillPaste) return false
+      // What the user copied in the meantime stays.
+      if (!(await isOurs(clipboard, text))) {
+        log.debug('Clipboard changed during insert; skipping restore')
+        return false
+      }
+      const takenOver = ports.followTakeover(source)
+      await applyClipboardRestore(clipboard, plan)
+      // Or it would fall into the next paste.
+      await takenOver()
+      return true
+    },
+  }
 }
 
 /** A field that shows the text has it for good, whatever its program still asks the clipboard. */
 function lookFor(text: string, editor: FieldEditor, wait: TextInsertPorts['wait']): Look | undefined {
   const end = endOfLine(text)
-  const look = { isShown: false, isOver: end === '' }
+  if (!end) return undefined
+  const look = { isShown: false, isOver: false }
   const keepLooking = async () => {
     while (!look.isShown && !look.isOver) {
       // Asked at once, the program would have to answer before it gets the text.
@@ -147,14 +138,14 @@ function lookFor(text: string, editor: FieldEditor, wait: TextInsertPorts['wait'
     }
   }
   void keepLooking()
-  return end ? look : undefined
+  return look
 }
 
 async function outcomeOf(
   watch: PasteWatch | null,
   { isOffer, place, look }: { isOffer: boolean; place: FocusedPlace; look: Look | undefined },
   ports: TextInsertPorts,
-): Promise<'pasted' | keyof typeof NOT_PASTED> {
+): Promise<'pasted' | 'refuses' | 'waits' | 'hangs'> {
   const catchingUp = hasCaughtUp(ports)
   if (!isOffer) {
     if (!(await catchingUp)) return 'hangs'
@@ -195,14 +186,10 @@ async function hasCaughtUp({ caughtUp, wait }: TextInsertPorts): Promise<boolean
 export const notTaken = () =>
   new VyraError(ErrorCode.TextInsertFailed, 'Text insert failed: the application did not take the text')
 
-const NOT_PASTED = {
-  refuses: notTaken,
-  waits: notTaken,
-  hangs: () =>
-    new VyraError(ErrorCode.TextInsertTargetAppNotResponding, 'Text insert failed: the application hangs').because(
-      'error.insertionHangs',
-    ),
-}
+const hangs = () =>
+  new VyraError(ErrorCode.TextInsertTargetAppNotResponding, 'Text insert failed: the application hangs').because(
+    'error.insertionHangs',
+  )
 
 async function isOurs(clipboard: ClipboardPort, text: string): Promise<boolean> {
   // Some systems give line breaks back in their own form.

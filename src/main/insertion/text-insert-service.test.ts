@@ -1,7 +1,6 @@
 import { expect, test, vi } from 'vitest'
 import { ErrorCode, VyraError } from '../../shared/errors.ts'
 import type { KeyboardPort } from '../system/synthetic-keys.ts'
-import { UserIsTyping } from '../system/x11/keys.ts'
 import type { ClipboardPayload, ClipboardPort } from './clipboard-snapshot.ts'
 import type { FieldEdit, FieldEditor } from './field-editor.ts'
 import type { FocusedPlace } from './focused-place.ts'
@@ -73,7 +72,7 @@ function setUp(formats: Formats = {}, keys: Partial<KeyboardPort> = {}) {
       world.isTaken === undefined
         ? null
         : {
-            keysSent() {},
+            keysSent: async () => {},
             isTaken: async () => world.isTaken ?? null,
             close() {},
           },
@@ -255,11 +254,11 @@ test('a text that a busy page may not have taken stays on the clipboard, and is 
   expect(contents()).toEqual({ 'text/plain': 'new' })
 })
 
-test('what is selected is there for the paste, also for the next one after a key came into the first', async () => {
+test('what is selected is still there for the paste', async () => {
   const pastedOver: boolean[] = []
   const paste = async () => {
     world.catchUp()
-    if (pastedOver.push(isSelected) === 1) throw new UserIsTyping()
+    pastedOver.push(isSelected)
   }
   const { service, world, contents } = setUp({ 'text/plain': 'mine' }, { paste })
   let isSelected = true
@@ -280,7 +279,7 @@ test('what is selected is there for the paste, also for the next one after a key
   }
   world.editor = { noteSelection, restoreSelection, shows: async () => true } as unknown as FieldEditor
   await service.insertText('new')
-  expect(pastedOver).toEqual([true, true])
+  expect(pastedOver).toEqual([true])
 })
 
 const FILES = { 'x-files': 'f', 'x-effect': 'm' }

@@ -6,8 +6,8 @@ import { PASTE_RELEASE_WAIT_MS } from '../system/key-state.ts'
 import { getLogger } from '../system/logger.ts'
 import type { TypingGap } from '../system/typing-gap.ts'
 import { warmUpPasteOffers } from '../system/win32/paste-offer.ts'
-import { UserIsTyping } from '../system/x11/keys.ts'
-import { BEFORE_PASTE_MS, type MakeRoom, notTaken, pasteText } from './clipboard-paste.ts'
+import { type PressOptions, UserIsTyping } from '../system/x11/keys.ts'
+import { BEFORE_PASTE_MS, type BorrowedClipboard, borrowClipboard, notTaken } from './clipboard-paste.ts'
 import {
   applyClipboardRestore,
   type ClipboardSnapshot,
@@ -15,6 +15,7 @@ import {
   planClipboardRestore,
 } from './clipboard-snapshot.ts'
 import type { FieldEditor } from './field-editor.ts'
+import type { FocusedPlace } from './focused-place.ts'
 import { hasFocus, realInsertPorts, requireFocus, type TextInsertPorts } from './insert-ports.ts'
 
 export type InsertMethod = 'clipboard' | 'keyboard'
@@ -67,13 +68,11 @@ const COMMIT_KEYS = 2
 /**
  * Puts text into the application that has the focus. Everything that borrows the clipboard or sends
  * keys goes through one queue: two borrowings at once would give back each other's text.
+ * Where a key of the user would mix with the program's (`UserIsTyping`), nothing is sent: an insertion begins anew, a
+ * replacement is skipped.
  */
 export class TextInsertService extends EventEmitter<InsertEvents> {
   readonly #ports: TextInsertPorts
-  readonly #borrowing = {
-    onBorrowed: () => void this.emit('clipboard-saved', {}),
-    onGivenBack: () => void this.emit('clipboard-restored', {}),
-  }
 
   constructor(ports: Partial<TextInsertPorts> = {}) {
     super()
@@ -84,12 +83,8 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
    * The text goes to whatever has the focus when its turn comes. Rejects with a `VyraError`; nothing was
    * inserted then, or only a part that must not be repeated.
    */
-  insertText(
-    text: string,
-    method: InsertMethod = 'clipboard',
-    options: Pick<InsertOptions, 'longestHoldMs' | 'join'> = {},
-  ): Promise<InsertResult> {
-    return this.runExclusive(() => this.#insert(text, method, options))
+  insertText(text: string, method: InsertMethod = 'clipboard', options: InsertOptions = {}): Promise<InsertResult> {
+    return this.runExclusive(() => this.#finish(this.#insert(text, method, options), text, method))
   }
 
   /** Deletes characters before the caret and inserts the text there. */
@@ -100,7 +95,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     options: ReplaceOptions = {},
   ): Promise<InsertResult> {
     const target = this.#ports.focusedWindow()
-    return this.runExclusive(() => this.#replace(deleteCount, text, method, options, target))
+    return this.runExclusive(() => this.#replace({ ...options, deleteCount, text, method, target }))
   }
 
   /** Puts it in front of all that the user has typed since `keepUserWaiting`; skipped where the field takes no text so. */
@@ -140,47 +135,21 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     log.info('TextInsertService disposed')
   }
 
-  async #insert(text: string, method: InsertMethod, given: InsertOptions = {}): Promise<InsertResult> {
-    const startedAt = performance.now()
-    const options = { ...given, gap: given.join && this.#ports.typingGap() }
-    try {
-      let used: InsertMethod | undefined
-      while (!used) {
-        used = await this.#put(text, method, options).catch((thrown) => {
-          // Held down just before the keys were to go, by someone who goes on dictating. Nothing has been sent.
-          if (!options.makeRoom && thrown instanceof UserIsTyping) return undefined
-          throw thrown
-        })
-      }
-      return this.#complete(text, used, startedAt, (milliseconds) => {
-        log.info(`Text inserted (${text.length} chars, ${milliseconds}ms, ${used})`)
-      })
-    } catch (thrown) {
-      if (thrown instanceof UserIsTyping) throw thrown
-      const error = wrapError(thrown, ErrorCode.TextInsertFailed, 'Text insert failed')
-      this.emit('insert-failed', { error, method })
-      throw error
-    }
+  async #insert(text: string, method: InsertMethod, options: InsertOptions): Promise<InsertMethod> {
+    const gap = options.join && this.#ports.typingGap()
+    let used: InsertMethod | null = null
+    while (!used) used = await this.#put(text, method, options, gap).catch(nullIfTyping)
+    return used
   }
 
   async #put(
     said: string,
     method: InsertMethod,
-    {
-      meantFor,
-      join,
-      gap,
-      makeRoom = async () => ({
-        deleteCount: 0,
-        keepsUserWaiting: this.#ports.keyboard.letUserType !== undefined,
-        ...gap?.pressOptions(),
-      }),
-      longestHoldMs = PASTE_RELEASE_WAIT_MS,
-      isTyped = true,
-    }: InsertOptions,
+    { join, longestHoldMs }: InsertOptions,
+    gap: TypingGap | undefined,
   ): Promise<InsertMethod> {
-    // A shortcut still held would make another one of the paste, which then pastes nothing.
-    if (!(await this.#ports.modifiersReleased(longestHoldMs))) {
+    const { keyboard } = this.#ports
+    if (!(await this.#areKeysFree(longestHoldMs))) {
       throw new VyraError(ErrorCode.TextInsertFailed, 'Text insert failed: a modifier key is still held')
     }
     if (this.#ports.isOutOfReach()) {
@@ -189,164 +158,209 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
         'Text insert failed: the application runs with higher rights',
       ).because('error.insertionRights')
     }
-    if (this.#ports.closeMenu()) await this.#ports.wait(BEFORE_PASTE_MS)
-    const target = meantFor ?? this.#ports.focusedWindow()
-    const { keyboard } = this.#ports
+    const target = this.#ports.focusedWindow()
     const isFollowed = (await gap?.wait()) ?? false
     // Both read the field, which has to answer only once then.
     const [place, { text: given, isSecret }] = await Promise.all([
-      // What is replaced was read there just now.
-      meantFor === undefined ? this.#ports.focusedPlace() : ('field' as const),
+      this.#ports.focusedPlace(),
       join ? join(isFollowed) : { text: said, isSecret: false },
     ])
     if (place === 'nowhere') throw notTaken()
-    // The text follows who has gone to another window.
+    // The text follows whoever has gone to another window.
     if (gap && !hasFocus(this.#ports, target)) throw new UserIsTyping()
     this.emit('insert-started', { text: given, method })
     const isLine = place === 'terminal' || place === 'cell' || this.#ports.isTerminal()
     // With a full stop a number would be a text there.
     const text = isLine ? inOneLine(place === 'cell' ? withoutFullStop(given.trim()) : given) : given
-    const source = keyboard.pasteSource ? keyboard.pasteSource() : 'clipboard'
     // In a cell the next letter would take the place of a pasted text, and clipboard managers may keep a password.
     const isOnlyTyped = place === 'cell' || isSecret
-    const pastes = source !== null && ((method === 'clipboard' && !isOnlyTyped) || source === 'selection')
-    const paste = { target, source: source ?? 'clipboard', place, makeRoom, ...this.#borrowing }
-    if (pastes && (await pasteText(text, paste, this.#ports))) return 'clipboard'
-    // What is selected for a paste alone would be written over key by key.
-    if (!isTyped) throw new UserIsTyping()
+    const clipboard = await this.#borrowClipboard(text, isOnlyTyped ? 'keyboard' : method, target, place)
     // Pages take keys for commands.
-    if (place === 'page') throw notTaken()
-    const typed = await this.#type(text, target, makeRoom)
-    if (place === 'cell') await keyboard.deleteAhead?.()
-    return typed
+    if (!clipboard && place === 'page') throw notTaken()
+    try {
+      await clipboard?.copyText()
+      requireFocus(this.#ports, target)
+      const pressOptions = gap?.pressOptions()
+      if (clipboard) {
+        clipboard.expectPaste()
+        await keyboard.paste(clipboard.source, 0, pressOptions)
+        await clipboard.untilPasted()
+        return 'clipboard'
+      }
+      await keyboard.type(text)
+      if (place === 'cell') await keyboard.deleteAhead?.()
+      return 'keyboard'
+    } finally {
+      await this.#giveBack(clipboard)
+    }
   }
 
-  async #type(text: string, target: number | null, makeRoom: MakeRoom): Promise<InsertMethod> {
-    requireFocus(this.#ports, target)
-    const { deleteCount, unlessTypedSince } = await makeRoom()
-    if (deleteCount > 0) await this.#ports.keyboard.backspace(deleteCount, { unlessTypedSince })
-    await this.#ports.keyboard.type(text)
-    return 'keyboard'
-  }
-
-  async #replace(
-    deleteCount: number,
-    text: string,
-    method: InsertMethod,
-    options: ReplaceOptions,
-    target: number | null,
-  ): Promise<InsertResult> {
-    const { keyboard, wait } = this.#ports
-    const skipped: InsertResult = { success: false, method, textLength: 0, durationMs: 0 }
-    const mayApply = () =>
-      hasFocus(this.#ports, target) && !this.#ports.isOutOfReach() && (options.canApply?.() ?? true)
-    const { commitComposition = false } = options
-    // Ctrl would make each deletion take a whole word.
-    if (!(await this.#ports.modifiersReleased(PASTE_RELEASE_WAIT_MS))) return skipped
-    const unlessTypedSince = options.unlessTyping ? (options.keysKnownUntil?.() ?? performance.now()) : undefined
-    if (!mayApply()) return skipped
-    const editor = options.replaced === undefined ? null : this.#ports.fieldEditor()
+  /** Through the field itself where that can be reached, else by keys: all in one batch where the system has those. */
+  async #replace(given: Replacement): Promise<InsertResult> {
+    const replacement = this.#ports.isTerminal() ? { ...given, text: inOneLine(given.text) } : given
+    const { deleteCount, text, method, replaced, commitComposition = false } = replacement
+    if (!(await this.#areKeysFree()) || !this.#mayApply(replacement)) return skipped(method)
+    const editor = replaced === undefined ? null : this.#ports.fieldEditor()
     // A word whose last syllable is still open isn't known yet.
-    if (editor && commitComposition) return skipped
-    if (editor) return this.#replaceInField(text, options, { editor, target, mayApply, unlessTypedSince, skipped })
-    const keys = deleteCount + (commitComposition ? COMMIT_KEYS : 0) + (method === 'clipboard' ? PASTE_KEYS : 0)
+    if (editor && commitComposition) return skipped(method)
+    if (editor) return this.#finish(this.#replaceInField(editor, replacement), text, method)
+
+    const { keyboard } = this.#ports
     if (method === 'keyboard' && keyboard.replaceBeforeCaret) {
       const startedAt = performance.now()
-      options.beforeApply?.(keys)
-      const typed = this.#ports.isTerminal() ? inOneLine(text) : text
-      if (await keyboard.replaceBeforeCaret(deleteCount, typed, { commitComposition })) {
+      replacement.beforeApply?.(deleteCount + (commitComposition ? COMMIT_KEYS : 0))
+      if (await keyboard.replaceBeforeCaret(deleteCount, text, { commitComposition })) {
         this.emit('insert-started', { text, method })
-        return this.#complete(text, 'keyboard', startedAt, (milliseconds) => {
-          log.info(`Text replaced atomically (-${deleteCount} / +${text.length} chars, ${milliseconds}ms, keyboard)`)
-        })
+        return this.#complete(text, method, startedAt, `replaced atomically (-${deleteCount} / +${text.length}`)
       }
     }
-    if (options.requireAtomic) return skipped
-
-    const makeRoom: MakeRoom = async () => {
-      if (!mayApply()) throw new UserIsTyping()
-      options.beforeApply?.(keys)
-      // An editor fetches the text some time after the keys, and would put what is typed meanwhile in front of it.
-      const keepsUserWaiting = options.unlessTyping
-      if (!commitComposition || !keyboard.commitComposition) return { deleteCount, unlessTypedSince, keepsUserWaiting }
-      await keyboard.commitComposition({ unlessTypedSince })
-      await wait(AFTER_COMMIT_MS)
-      // The Space is there now, and has to go.
-      return { deleteCount: deleteCount + 1, keepsUserWaiting }
-    }
-    try {
-      await keyboard.warmUp?.()
-      if (method === 'clipboard') return await this.#insert(text, method, { meantFor: target, makeRoom })
-      const room = await makeRoom()
-      await keyboard.backspace(room.deleteCount, { unlessTypedSince: room.unlessTypedSince })
-    } catch (thrown) {
-      if (thrown instanceof UserIsTyping) return skipped
-      throw wrapError(thrown, ErrorCode.TextInsertKeySimulationFailed, 'Backspace failed')
-    }
-    await wait(Math.min(90, Math.max(20, 2 * deleteCount)))
-    return this.#insert(text, method, { meantFor: target })
+    if (replacement.requireAtomic) return skipped(method)
+    return this.#finish(this.#replaceByKeys(replacement), text, method)
   }
 
-  /** While it lasts, what the user types waits. So nothing can come between, whatever the input method does. */
-  async #replaceInField(text: string, options: ReplaceOptions, field: FieldReplacement): Promise<InsertResult> {
-    const { replaced = '', beforeApply, keepsUserWaiting = false } = options
-    const { editor, target, mayApply, unlessTypedSince, skipped } = field
-    const startedAt = performance.now()
+  async #replaceByKeys(replacement: Replacement): Promise<InsertMethod> {
     const { keyboard, wait } = this.#ports
-    const begin = () => {
-      if (!mayApply()) throw new UserIsTyping()
-      keyboard.keepUserWaiting?.({ unlessTypedSince })
-    }
-    const makeRoom: MakeRoom = async () => {
-      begin()
-      beforeApply?.(0)
-      if (replaced && !(await editor.select(replaced))) {
-        keyboard.letUserType?.()
-        throw new UserIsTyping()
-      }
-      const deliver = async () => {
-        keyboard.handOverPaste?.()
-        const isThere = await editor.awaits(text)
-        if (!isThere) await editor.unselect()
-        keyboard.letUserType?.()
-        return isThere
-      }
-      return { deleteCount: 0, deliver }
-    }
+    const { deleteCount, text, method, target, commitComposition = false } = replacement
+    await keyboard.warmUp?.()
+    const clipboard = await this.#borrowClipboard(text, method, target, 'field')
     try {
-      begin()
-      beforeApply?.(0)
-      const edit = await editor.replace(replaced, text)
-      if (!keepsUserWaiting) keyboard.letUserType?.()
-      if (edit === 'refused') return skipped
-      if (edit !== 'done') {
-        const early = (unlessTypedSince ?? 0) + edit.pasteAfterMs - performance.now()
-        if (early > 0 && !keepsUserWaiting) await wait(early)
-        return await this.#insert(text, 'clipboard', { meantFor: target, makeRoom, isTyped: false })
+      await clipboard?.copyText()
+      const keys = deleteCount + (commitComposition ? COMMIT_KEYS : 0) + (clipboard ? PASTE_KEYS : 0)
+      let pressOptions = this.#begin(replacement, keys)
+      this.emit('insert-started', { text, method })
+      if (commitComposition) {
+        await keyboard.commitComposition(pressOptions)
+        await wait(AFTER_COMMIT_MS)
+        // The Space was a key as well.
+        pressOptions = {}
       }
-      this.emit('insert-started', { text, method: 'keyboard' })
-      return this.#complete(text, 'keyboard', startedAt, (milliseconds) => {
-        log.info(`Text replaced in its field (+${text.length} chars, ${milliseconds}ms)`)
-      })
-    } catch (thrown) {
-      if (thrown instanceof UserIsTyping) return skipped
-      throw thrown
+      const deletions = commitComposition ? deleteCount + 1 : deleteCount
+      if (clipboard) {
+        clipboard.expectPaste()
+        // With the deletion: a key that the user types between the two would land in front of the text.
+        await keyboard.paste(clipboard.source, deletions, pressOptions)
+        await clipboard.untilPasted()
+        return 'clipboard'
+      }
+      await keyboard.backspace(deletions, pressOptions).catch(failBackspace)
+      await wait(Math.min(90, Math.max(20, 2 * deleteCount)))
+      await keyboard.type(text)
+      return 'keyboard'
+    } finally {
+      await this.#giveBack(clipboard)
+    }
+  }
+
+  /** While the text changes, what the user types waits. So nothing can come between, whatever the input method does. */
+  async #replaceInField(editor: FieldEditor, replacement: Replacement): Promise<InsertMethod | null> {
+    const { keyboard, wait } = this.#ports
+    const { replaced = '', text, method, target, keepsUserWaiting = false } = replacement
+    let clipboard: BorrowedClipboard | null = null
+    try {
+      const pressOptions = this.#begin(replacement, 0)
+      keyboard.keepUserWaiting?.(pressOptions)
+      const edit = await editor.replace(replaced, text)
+      if (edit === 'refused') return null
+      if (edit === 'done') {
+        this.emit('insert-started', { text, method })
+        return 'keyboard'
+      }
+      if (!keepsUserWaiting) {
+        keyboard.letUserType?.()
+        const early = (pressOptions.unlessTypedSince ?? 0) + edit.pasteAfterMs - performance.now()
+        if (early > 0) await wait(early)
+      }
+      clipboard = await this.#borrowClipboard(text, 'clipboard', target, 'field')
+      if (!clipboard) return null
+      await clipboard.copyText()
+      keyboard.keepUserWaiting?.(this.#begin(replacement, 0))
+      if (replaced && !(await editor.select(replaced))) return null
+      this.emit('insert-started', { text, method })
+      clipboard.expectPaste()
+      keyboard.handOverPaste?.()
+      const isThere = await editor.awaits(text)
+      // The user's next key would take the place of what is selected.
+      if (!isThere) await editor.unselect()
+      keyboard.letUserType?.()
+      if (!isThere) await clipboard.untilPasted()
+      return 'clipboard'
     } finally {
       keyboard.letUserType?.()
+      await this.#giveBack(clipboard)
     }
   }
 
-  #complete(
+  #mayApply({ target, canApply }: Replacement): boolean {
+    return hasFocus(this.#ports, target) && !this.#ports.isOutOfReach() && (canApply?.() ?? true)
+  }
+
+  /** Right before anything changes. Throws where it may no longer. */
+  #begin(replacement: Replacement, keys: number): PressOptions {
+    const { unlessTyping, keysKnownUntil, beforeApply } = replacement
+    const unlessTypedSince = unlessTyping ? (keysKnownUntil?.() ?? performance.now()) : undefined
+    requireFocus(this.#ports, replacement.target)
+    if (!this.#mayApply(replacement)) throw new UserIsTyping()
+    beforeApply?.(keys)
+    return { unlessTypedSince }
+  }
+
+  /** Held modifiers would make other shortcuts of the keys, and an open menu would take them. */
+  async #areKeysFree(longestHoldMs = PASTE_RELEASE_WAIT_MS): Promise<boolean> {
+    if (!(await this.#ports.modifiersReleased(longestHoldMs))) return false
+    if (this.#ports.closeMenu()) await this.#ports.wait(BEFORE_PASTE_MS)
+    return true
+  }
+
+  /** Null where the text has to be typed. */
+  async #borrowClipboard(
     text: string,
     method: InsertMethod,
-    startedAt: number,
-    announce: (milliseconds: number) => void,
-  ): InsertResult {
+    target: number | null,
+    place: FocusedPlace,
+  ): Promise<BorrowedClipboard | null> {
+    const { keyboard } = this.#ports
+    const source = keyboard.pasteSource ? keyboard.pasteSource() : 'clipboard'
+    if (source === null || (method === 'keyboard' && source === 'clipboard')) return null
+    const clipboard = await borrowClipboard(text, { target, source, place }, this.#ports)
+    if (clipboard) this.emit('clipboard-saved', {})
+    return clipboard
+  }
+
+  async #giveBack(clipboard: BorrowedClipboard | null): Promise<void> {
+    if (await clipboard?.giveBack()) this.emit('clipboard-restored', {})
+  }
+
+  /** `change` answers by which method it was made, if at all. */
+  async #finish(change: Promise<InsertMethod | null>, text: string, method: InsertMethod): Promise<InsertResult> {
+    const startedAt = performance.now()
+    try {
+      const used = await change.catch(nullIfTyping)
+      return used ? this.#complete(text, used, startedAt) : skipped(method)
+    } catch (thrown) {
+      const error = wrapError(thrown, ErrorCode.TextInsertFailed, 'Text insert failed')
+      this.emit('insert-failed', { error, method })
+      throw error
+    }
+  }
+
+  #complete(text: string, method: InsertMethod, startedAt: number, how = `inserted (${text.length}`): InsertResult {
     const result = { success: true, method, textLength: text.length, durationMs: performance.now() - startedAt }
     this.emit('insert-completed', { result })
-    announce(Math.round(result.durationMs))
+    log.info(`Text ${how} chars, ${Math.round(result.durationMs)}ms, ${method})`)
     return result
   }
+}
+
+const skipped = (method: InsertMethod): InsertResult => ({ success: false, method, textLength: 0, durationMs: 0 })
+
+function nullIfTyping(thrown: unknown): null {
+  if (thrown instanceof UserIsTyping) return null
+  throw thrown
+}
+
+function failBackspace(thrown: unknown): never {
+  if (thrown instanceof UserIsTyping) throw thrown
+  throw wrapError(thrown, ErrorCode.TextInsertKeySimulationFailed, 'Backspace failed')
 }
 
 /**
@@ -357,28 +371,22 @@ function inOneLine(text: string): string {
   return text.replace(/\s*[\p{Cc}\u2028\u2029][\s\p{Cc}]*/gu, ' ')
 }
 
-interface FieldReplacement {
-  editor: FieldEditor
-  target: number | null
-  mayApply: () => boolean
-  unlessTypedSince: number | undefined
-  skipped: InsertResult
-}
-
 interface InsertOptions {
   /**
    * Fits the text in where the user's typing leaves a gap for it, and tells whether that is in a password. The next
    * word may follow at once.
    */
   join?: (isFollowed: boolean) => Promise<{ text: string; isSecret: boolean }>
-  gap?: TypingGap
-  /** The window; by default the one that has the focus when the keys are free. */
-  meantFor?: number | null
-  makeRoom?: MakeRoom
-  /** Whether the text may come by keys where it can't be pasted. */
-  isTyped?: boolean
   /** How long the user may go on holding a modifier, with which nothing can be pasted. */
   longestHoldMs?: number
+}
+
+interface Replacement extends ReplaceOptions {
+  deleteCount: number
+  text: string
+  method: InsertMethod
+  /** The window that had the focus when it was asked for. */
+  target: number | null
 }
 
 let service: TextInsertService | undefined

@@ -31,14 +31,11 @@ export type PasteSource = 'clipboard' | 'selection'
 /** Synthetic keys for whatever application has the focus. Only an X display can tell whether the user is typing. */
 export interface KeyboardPort {
   /**
-   * Deletes so many characters before the caret first, if possible in the same batch. Throws `UserIsTyping`
-   * while a modifier is held.
+   * Deletes so many characters before the caret first, if possible in the same batch. What the user types then waits,
+   * until `letUserType` or for a second. Throws `UserIsTyping` while a modifier is held.
    */
   paste(source?: PasteSource, deleteCount?: number, options?: PressOptions): Promise<void>
-  /**
-   * What the user types waits from here on, until `letUserType` or for a second. Throws `UserIsTyping` as a paste does;
-   * false where keys can't be kept back.
-   */
+  /** Has the user's keys wait as a paste does; false where they can't be kept back. */
   keepUserWaiting?(options?: PressOptions): boolean
   letUserType?(): void
   /** Ends an open syllable past the keys that wait. */
@@ -50,7 +47,7 @@ export interface KeyboardPort {
   /** Takes away what a spreadsheet adds to a text from the cells above. */
   deleteAhead?(): Promise<void>
   /** Ends an open input-method composition by typing one Space. */
-  commitComposition?(options?: PressOptions): Promise<void>
+  commitComposition(options?: PressOptions): Promise<void>
   /** All or nothing in one batch; false when nothing was sent. */
   replaceBeforeCaret?(deleteCount: number, text: string, options?: { commitComposition?: boolean }): Promise<boolean>
   warmUp?(): Promise<void>
@@ -79,7 +76,8 @@ export class NutKeyboardPort implements KeyboardPort {
 
   async paste(source: PasteSource = 'clipboard', deleteCount = 0, options?: PressOptions): Promise<void> {
     const shortcut = source === 'selection' ? (['Shift', 'Insert'] as const) : (['Control', 'v'] as const)
-    if (this.#platform === 'linux' && pressOnX11([...backspaces(deleteCount), shortcut], options)) return
+    const shortcuts = [...backspaces(deleteCount), shortcut]
+    if (this.#platform === 'linux' && pressOnX11(shortcuts, { ...options, keepsUserWaiting: true })) return
     if (isAnyModifierPhysicallyDown()) throw new UserIsTyping()
     if (this.#platform === 'win32' && sendWin32PasteChord(deleteCount)) return
     await this.backspace(deleteCount, options)

@@ -61,7 +61,7 @@ export async function offerOnWindows(text: string): Promise<PasteWatch | null> {
     throw new Error('the owner of the clipboard hangs')
   }
   return {
-    keysSent() {
+    async keysSent() {
       wasSent = true
     },
     async isTaken(patienceMs) {

@@ -201,7 +201,6 @@ function open() {
     pressKoreanModeKey(): boolean {
       if (rightAltSign() !== HANGUL) return false
       keys.undisturbed(() => keys.press(RIGHT_ALT))
-      keys.synchronise({ discardsEvents: true })
       return true
     },
     pressIdleKey(): void {

@@ -31,8 +31,8 @@ interface PasteOptions {
 }
 
 export interface PasteWatch {
-  /** The questions from here on are those of the paste. `onFetch` hears of the first that fetches the text. */
-  keysSent(onFetch?: () => void): void
+  /** The questions from here on are those of the paste. Resolves at the first that fetches the text. */
+  keysSent(): Promise<void>
   /** Resolves when the program has fetched the text and asks no more, false when it never did, null when that is unknown. */
   isTaken(patienceMs: number, options?: PasteOptions): Promise<boolean | null>
   close(): void
@@ -74,7 +74,7 @@ export function watchX11Paste(focused: number, source: PasteSource): PasteWatch 
   let fetches = 0
   let asksOn = false
   let companionAt: number | undefined
-  let onFirstFetch: (() => void) | undefined
+  const fetched = Promise.withResolvers<void>()
   /** Some programs leave the clipboard to another one, or fetch each new text at once. */
   let mayHaveFetched = false
   const note = (asker: number, target: number) => {
@@ -88,7 +88,7 @@ export function watchX11Paste(focused: number, source: PasteSource): PasteWatch 
     lastAt = now
     asksOn = fetches > 0
     if (!isContent) return
-    if (fetches === 0) onFirstFetch?.()
+    fetched.resolve()
     fetches += 1
   }
   const range = x11.allocateRange()
@@ -102,10 +102,10 @@ export function watchX11Paste(focused: number, source: PasteSource): PasteWatch 
   const reading = setInterval(read, READ_EVERY_MS)
 
   return {
-    keysSent(onFetch) {
+    keysSent() {
       read()
-      onFirstFetch = onFetch
       sentAt = performance.now()
+      return fetched.promise
     },
     async isTaken(patienceMs, { hasField, look } = {}) {
       const startedAt = performance.now()
