@@ -3,7 +3,7 @@ import { causeOf } from '../../shared/errors.ts'
 import type { ConfigChangedEvent } from '../../shared/settings/config.ts'
 import { getCurrentUserId } from '../data/database.ts'
 import { getLogger } from '../system/logger.ts'
-import { type AudioOwner, listLocalAudioOwners } from './audio-sync.ts'
+import { type AudioOwner, isAudioSyncEnabled, listLocalAudioOwners } from './audio-sync.ts'
 import { type ChangeOp, enqueueChange } from './outbox.ts'
 import { SYNCED_CONFIG_KEYS } from './settings-policy.ts'
 import { isApplyingRemoteSettings, SETTINGS_ROW_ID } from './settings-sync.ts'
@@ -28,6 +28,8 @@ export class ChangeRecorder {
   record(entity: SyncEntity, id: string, op: ChangeOp, changed?: readonly string[]): void {
     const accountId = this.#options.accountId()
     if (!accountId || getCurrentUserId() !== accountId) return
+    // All are queued once the user wants that.
+    if (entity.endsWith('_audio') && !isAudioSyncEnabled()) return
     try {
       enqueueChange(entity, id, op, changed)
       this.#options.onRecorded()

@@ -1,9 +1,7 @@
 import { causeOf } from '../../shared/errors.ts'
 import { getCurrentUserId, LOCAL_USER_ID, openForUser } from '../data/database.ts'
 import { importLocalModeData } from '../data/local-mode-import.ts'
-import { deleteSyncState } from '../data/sync-state.ts'
 import { getLogger } from '../system/logger.ts'
-import { BACKFILL_FLAG } from './first-reconcile.ts'
 import { stopActiveCapture } from './running-captures.ts'
 
 const log = getLogger('CloudSyncService')
@@ -51,11 +49,7 @@ export class DatabaseSwitch {
     // Whoever has just signed in must not wait for years of records to see the first.
     const showing = setInterval(this.#onReplaced, SHOW_EVERY_MS).unref()
     try {
-      const result = await importLocalModeData()
-      if (!result) return
-      // Nothing else would send rows that came after the comparison with the server.
-      if (result.isFirst) deleteSyncState(BACKFILL_FLAG)
-      this.#onReplaced()
+      if (await importLocalModeData()) this.#onReplaced()
     } catch (thrown) {
       log.warn(`[${tag}] Local-mode import failed: ${causeOf(thrown)}`)
     } finally {

@@ -18,7 +18,7 @@ const log = getLogger('SyncEngine')
 /** Then whatever else the program does has its turn. */
 const QUEUED_AT_ONCE = 50
 /** In an account's database: its rows were compared with the server's once. */
-export const BACKFILL_FLAG = 'backfill:v1'
+const BACKFILL_FLAG = 'backfill:v1'
 
 export function isReconciled(): boolean {
   return getSyncState(BACKFILL_FLAG) === 'done'

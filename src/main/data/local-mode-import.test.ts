@@ -24,7 +24,6 @@ test('the first account takes the local rows once, and no other account does', a
   expect(await importLocalModeData()).toEqual({
     imported: 1,
     tables: { history: 1, dictionary: 0, memo_tags: 0, meeting_sessions: 0, meeting_memos: 0, meeting_documents: 0 },
-    isFirst: true,
   })
   expect(await importLocalModeData()).toBeUndefined()
   expect(client().prepare('SELECT is_favorite FROM history').pluck().all()).toEqual([0])
@@ -58,17 +57,19 @@ test('what is made while signed out joins the account that was left, when it com
   expect(await visit('ann')).toEqual([2, ['after ann']])
   expect(await visit('bob')).toEqual([1, ['after bob']])
   expect(await visit('ann')).toEqual([0, ['after ann']])
-  expect(queued).toEqual(['history after ann', 'memo_tags after ann|work', 'history after bob'])
+  expect(queued).toEqual(['history before', 'history after ann', 'memo_tags after ann|work', 'history after bob'])
 })
 
-test('a copy that fails leaves nothing behind, the claim neither', async () => {
+test('a copy that fails is made at the next sign-in, and into no other account', async () => {
   add('1')
   openForUser('ann')
   client().exec("CREATE TRIGGER full BEFORE INSERT ON history BEGIN SELECT RAISE(ROLLBACK, 'disk full'); END")
   await expect(importLocalModeData()).rejects.toThrow('disk full')
   openForUser('bob')
+  expect(await importLocalModeData()).toBeUndefined()
+  openForUser('ann')
+  client().exec('DROP TRIGGER full')
   expect((await importLocalModeData())?.imported).toBe(1)
-  expect(ids()).toEqual(['1'])
 })
 
 test('years of records are copied in small steps, the newest first, and a copy that is cut off goes on next time', async () => {

@@ -2,75 +2,48 @@ import type Connection from 'better-sqlite3'
 
 type Database = Connection.Database
 
-/** In the local mode's database: the account that took its first rows. */
-export const CLAIMED_BY = 'claimedBy'
-/** In the local mode's database: the account that was used last, whose user made the rows that follow. */
-const LAST_ACCOUNT = 'lastAccount'
+/** In the local mode's database: the account that was signed in last. */
+const CLAIMED_BY = 'claimedBy'
 
 /**
- * Says of each row of the local mode to which account it belongs: the first one that came, and later whichever was
- * signed in before the row was made. Rows that wait for their account are copied when it comes back.
+ * What is made while nobody is signed in belongs to the account that was signed in last, or else to the first that
+ * comes. Each sign-in settles it for the rows since the one before.
  */
-export class LocalRowOwners {
-  readonly #local: Database
-
-  constructor(local: Database) {
-    this.#local = local
-  }
-
-  /** Settles whose the new rows are, and that those to come are this account's. Answers whether it is the first. */
-  enter(userId: string, tables: readonly string[]): boolean {
-    return this.#local.transaction(() => this.#enter(userId, tables)).immediate()
-  }
-
-  /** For a first copy of which nothing arrived: another account may be the first. */
-  leave(): void {
-    this.#local.exec(`DELETE FROM local_row_owners;
-      DELETE FROM sync_state WHERE key IN ('${CLAIMED_BY}', '${LAST_ACCOUNT}')`)
-  }
-
-  markCopied(userId: string, table: string): void {
-    this.#local
-      .prepare('UPDATE local_row_owners SET is_copied = 1 WHERE user_id = ? AND table_name = ? AND is_copied = 0')
-      .run(userId, table)
-  }
-
-  #enter(userId: string, tables: readonly string[]): boolean {
-    const isNew = !hasOwners(this.#local)
-    this.#local.exec(`CREATE TABLE IF NOT EXISTS sync_state
+export function settleOwners(local: Database, userId: string, tables: readonly string[]): void {
+  const settle = local.transaction(() => {
+    const isNew = !hasOwners(local)
+    local.exec(`CREATE TABLE IF NOT EXISTS sync_state
         (key TEXT PRIMARY KEY, value TEXT NOT NULL, updated_at INTEGER NOT NULL);
       CREATE TABLE IF NOT EXISTS local_row_owners
         (table_name TEXT NOT NULL, row_id TEXT NOT NULL, user_id TEXT NOT NULL, is_copied INTEGER NOT NULL,
         PRIMARY KEY (table_name, row_id)) WITHOUT ROWID`)
-    const claim = this.#read(CLAIMED_BY)
-    const owner = this.#read(LAST_ACCOUNT)?.value ?? claim?.value ?? userId
-    // Earlier versions noted no more than when the rows that there were had been taken.
-    const takenUntil = isNew && claim ? claim.updated_at : -1
+    const claimant = local
+      .prepare<[string], string>('SELECT value FROM sync_state WHERE key = ?')
+      .pluck()
+      .get(CLAIMED_BY)
+    // Earlier versions noted no more than who had taken all that there was.
+    const isCopied = Number(isNew && claimant !== undefined)
     for (const table of tables) {
-      this.#local
-        .prepare(`INSERT INTO local_row_owners (table_name, row_id, user_id, is_copied)
-          SELECT ?, id, ?, created_at <= ? FROM ${table}
-          WHERE id NOT IN (SELECT row_id FROM local_row_owners WHERE table_name = ?)`)
-        .run(table, owner, takenUntil, table)
+      local
+        .prepare(`INSERT OR IGNORE INTO local_row_owners SELECT ?, id, ?, ? FROM ${table}`)
+        .run(table, claimant ?? userId, isCopied)
     }
-    if (!claim) this.#write(CLAIMED_BY, userId)
-    this.#write(LAST_ACCOUNT, userId)
-    return !claim
-  }
+    local.prepare('INSERT OR REPLACE INTO sync_state VALUES (?, ?, ?)').run(CLAIMED_BY, userId, Date.now())
+  })
+  settle.immediate()
+}
 
-  #read(key: string) {
-    return this.#local
-      .prepare<[string], { value: string; updated_at: number }>(
-        'SELECT value, updated_at FROM sync_state WHERE key = ?',
-      )
-      .get(key)
-  }
+/** Those that wait for their account, the newest last. */
+export function waitingRows(local: Database, userId: string, table: string): string[] {
+  const waiting = local.prepare<[string, string], string>(
+    `SELECT id FROM local_row_owners JOIN ${table} ON id = row_id
+      WHERE table_name = ? AND user_id = ? AND is_copied = 0 ORDER BY created_at`,
+  )
+  return waiting.pluck().all(table, userId)
+}
 
-  #write(key: string, value: string): void {
-    this.#local
-      .prepare('INSERT OR REPLACE INTO sync_state (key, value, updated_at) VALUES (?, ?, ?)')
-      .run(key, value, Date.now())
-  }
+export function markCopied(local: Database, userId: string, table: string): void {
+  local.prepare('UPDATE local_row_owners SET is_copied = 1 WHERE table_name = ? AND user_id = ?').run(table, userId)
 }
 
 /** Of the open database: the rows that an account took from the local mode. Their sound files are its too. */
