@@ -22,26 +22,15 @@ test('what was made before signing in goes to the first account that opens the l
   expect([later.open('_local'), later.open('ann'), later.open('bob')]).toEqual([[preset, own], [own], [preset]])
 })
 
-test('what is made while signed out joins the account that was left, once', () => {
-  const joined: string[] = []
-  const make = (id: string) => {
-    const local = listOf()
-    const made = local.open('_local') ?? []
-    local.save([...made, { id, isBuiltin: false }])
-  }
-  const open = (scope: string) => {
-    const options = { name: 'notes', factory: shellStoreCollectionFactory, readLegacy: () => undefined }
-    const list = new AccountScopedList<ListItem>({ ...options, onJoined: ({ id }) => joined.push(id) })
-    return (list.open(scope) ?? []).map(({ id }) => id)
-  }
-  make('first')
-  expect(open('ann')).toEqual(['first'])
-  make('after ann')
-  expect([open('bob'), open('ann')]).toEqual([[], ['first', 'after ann']])
-  const emptied = listOf()
-  emptied.open('ann')
-  emptied.save([])
-  expect([open('ann'), joined]).toEqual([[], ['after ann']])
+test('what is made after that while signed out stays there, and what an account deletes never comes back', () => {
+  const list = listOf()
+  list.open('_local')
+  list.save([own])
+  list.open('ann')
+  list.save([])
+  list.open('_local')
+  list.save([own, { id: 'later', isBuiltin: false }])
+  expect([list.open('bob'), list.open('ann'), list.open('_local')?.length]).toEqual([undefined, [], 2])
 })
 
 test('a list that can’t be opened never takes another’s place, and a damaged one is kept aside', () => {

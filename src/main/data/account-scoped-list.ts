@@ -28,8 +28,6 @@ interface AccountScopedListOptions<Item> {
   factory: CollectionFactory
   /** The machine-wide list from before lists belonged to accounts. */
   readLegacy: () => Item[] | undefined
-  /** Hears of items that join an account later than its first ones, because its other devices lack them. */
-  onJoined?: (item: Item) => void
 }
 
 interface ListDocument<Item> {
@@ -43,14 +41,8 @@ const log = getLogger('AccountScope')
 const LEGACY_MIGRATED = 'legacyMigrated'
 /** In an account's scope: it has had its one chance to take the local items. */
 const LOCAL_IMPORTED = 'localImported'
-/** In the local scope: the account that took its first items. */
+/** In the local scope: the account that took its items. */
 const CLAIMED_BY = 'claimedBy'
-/** In the local scope: the account that was used last, whose user made the items that follow. */
-const LAST_ACCOUNT = 'lastAccount'
-/** In the local scope, as JSON: whose each item is. */
-const OWNERS = 'owners'
-
-type Owners = Record<string, { account: string; isCopied: boolean }>
 
 /**
  * Keeps each list as a document beside the scope's database. A file that can't be read for now fails the
@@ -83,7 +75,7 @@ function readDocument<Item>(path: string): ListDocument<Item> {
 
 /**
  * A list that every account has for itself. What was made before anyone signed in goes once to the first
- * account that opens the list, what is made while an account is signed out to that one, and nothing to any other.
+ * account that opens the list, and to no other.
  */
 export class AccountScopedList<Item extends ListItem> {
   readonly #options: AccountScopedListOptions<Item>
@@ -100,7 +92,10 @@ export class AccountScopedList<Item extends ListItem> {
 
   open(scopeId: string): Item[] | undefined {
     const collection = this.openCollection(scopeId)
-    if (scopeId !== LOCAL_SCOPE_ID) this.importFromLocal(collection, scopeId)
+    if (scopeId !== LOCAL_SCOPE_ID && collection.getMeta(LOCAL_IMPORTED) !== '1') {
+      this.importFromLocal(collection, scopeId)
+      collection.setMeta(LOCAL_IMPORTED, '1')
+    }
     const items = collection.load()
     this.#open = { collection, scopeId }
     return items
@@ -123,42 +118,14 @@ export class AccountScopedList<Item extends ListItem> {
   }
 
   importFromLocal(target: ListCollection<Item>, scopeId: string): void {
-    const { name, onJoined } = this.#options
     const local = this.openCollection(LOCAL_SCOPE_ID)
+    if ((local.getMeta(CLAIMED_BY) ?? scopeId) !== scopeId) return
+    // Before they are copied: a process killed in between must not leave them to a second account.
+    local.setMeta(CLAIMED_BY, scopeId)
     const items = (local.load() ?? []).filter((item) => item.isBuiltin !== true)
-    const owners = readOwners(local, items, scopeId)
-    // Claimed before they are copied: a process killed in between must not leave them to a second account.
-    putMeta(local, CLAIMED_BY, local.getMeta(CLAIMED_BY) ?? scopeId)
-    putMeta(local, OWNERS, JSON.stringify(owners))
-    putMeta(local, LAST_ACCOUNT, scopeId)
-
-    const hasFirst = target.getMeta(LOCAL_IMPORTED) === '1'
-    const taken = items.filter(({ id }) => owners[id]?.account === scopeId && !(hasFirst && owners[id].isCopied))
+    if (items.length === 0) return
     const present = target.load() ?? []
-    const joining = taken.filter(({ id }) => !present.some((item) => item.id === id))
-    if (joining.length > 0) {
-      target.save([...present, ...joining])
-      log.info(`${name}: imported ${joining.length} local-mode item(s) into ${scopeId}`)
-    }
-    putMeta(target, LOCAL_IMPORTED, '1')
-    for (const { id } of taken) owners[id] = { account: scopeId, isCopied: true }
-    putMeta(local, OWNERS, JSON.stringify(owners))
-    if (hasFirst) for (const item of joining) onJoined?.(item)
+    target.save([...present, ...items.filter(({ id }) => !present.some((item) => item.id === id))])
+    log.info(`${this.#options.name}: imported ${items.length} local-mode item(s) into ${scopeId}`)
   }
-}
-
-function readOwners(local: ListCollection<ListItem>, items: readonly ListItem[], scopeId: string): Owners {
-  const claimant = local.getMeta(CLAIMED_BY)
-  const stored = local.getMeta(OWNERS)
-  const owners: Owners = stored ? JSON.parse(stored) : {}
-  // Earlier versions noted only who took what there was.
-  const isCopied = stored === undefined && claimant !== undefined
-  const account = local.getMeta(LAST_ACCOUNT) ?? claimant ?? scopeId
-  for (const { id } of items) owners[id] ??= { account, isCopied }
-  return owners
-}
-
-/** Each change rewrites the whole document. */
-function putMeta(collection: ListCollection<ListItem>, key: string, value: string): void {
-  if (collection.getMeta(key) !== value) collection.setMeta(key, value)
 }

@@ -15,7 +15,6 @@ interface PresetListOptions<Item extends ListItem> {
   failures: { open: string; save: string }
   presets: () => Item[]
   readLegacy: () => Item[] | undefined
-  onJoined?: (item: Item) => void
   factory?: CollectionFactory
   /** How stored items and presets make one list; missing presets come last unless this says otherwise. */
   combine?: (stored: readonly Item[], presets: readonly Item[]) => Item[]
@@ -38,8 +37,8 @@ export class PresetList<Item extends ListItem> {
 
   constructor(options: PresetListOptions<Item>) {
     this.#options = options
-    const { name, readLegacy, onJoined, factory = shellStoreCollectionFactory } = options
-    this.#store = new AccountScopedList<Item>({ name, factory, readLegacy, onJoined })
+    const { name, readLegacy, factory = shellStoreCollectionFactory } = options
+    this.#store = new AccountScopedList<Item>({ name, factory, readLegacy })
     this.#load()
   }
 

@@ -69,7 +69,6 @@ export class DictationTemplateService extends EventEmitter<TemplateEvents> {
       failures: { open: 'Template store open failed', save: 'Template save failed' },
       presets: builtinTemplates,
       readLegacy: () => readLegacyList<DictationTemplate>('dictation-templates'),
-      onJoined: ({ id }) => syncQueue.pushOne(SYNC_ENTITY, id),
       factory: options.factory,
     })
     this.#release = [

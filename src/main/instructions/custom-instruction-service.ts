@@ -143,7 +143,6 @@ export class CustomInstructionService {
       failures: { open: 'Failed to load instructions', save: 'Failed to save instructions' },
       presets: () => createBuiltinInstructions(Date.now()),
       readLegacy: readLegacyInstructions,
-      onJoined: ({ id }) => syncQueue.pushOne(OWN, id),
       factory: this.#factory,
       combine: withMissingBuiltins,
       savesLoaded: 'never',

@@ -24,7 +24,6 @@ export class MeetingDocTemplateService {
       presets: builtinDocumentTemplates,
       combine: withCurrentBuiltins,
       readLegacy: () => readLegacyList<MeetingDocTemplate>('meeting-doc-templates'),
-      onJoined: ({ id }) => syncQueue.pushOne(SYNC_ENTITY, id),
       factory,
       savesLoaded: 'completed',
     })
