@@ -2,7 +2,7 @@ import { holdRequests } from '../ipc/handle.ts'
 import { initConfigService } from '../settings/config-service.ts'
 import { answerWithSettings } from '../settings/requests.ts'
 import { initLoggerService } from '../system/logger.ts'
-import { createMainWindow, noteFirstRequest, openFirstWindow } from '../windows/main-window.ts'
+import { createMainWindow, firstPageFound, openFirstWindow } from '../windows/main-window.ts'
 
 export interface StartupStep {
   name: string
@@ -18,10 +18,11 @@ export const criticalStep = (name: string, start: () => unknown): StartupStep =>
 export const WINDOW_STEPS: readonly StartupStep[] = [
   step('logger', initLoggerService),
   criticalStep('create-windows', () => {
-    holdRequests(noteFirstRequest)
+    holdRequests()
     createMainWindow()
   }),
   step('config', initConfigService),
   step('settings', answerWithSettings),
+  step('page-found', firstPageFound),
   step('open-window', openFirstWindow),
 ]

@@ -34,14 +34,19 @@ interface FailureAnswer<Argument> {
 /** What answers the requests that are held, by channel. */
 let answers: Map<string, Parameters<typeof ipcMain.handle>[1]> | undefined
 const services = Promise.withResolvers<void>()
+const asked = Promise.withResolvers<void>()
+
+/** Of a page that asked before the services were there. */
+export const firstRequest = asked.promise
 
 /** From now on a page may ask before the services are there that answer. */
-export function holdRequests(hasAsked: () => void): void {
+export function holdRequests(): void {
   answers = new Map()
   for (const [channel, { kind }] of Object.entries(CHANNELS)) {
     if (kind !== 'request') continue
     ipcMain.handle(channel, async (event, argument) => {
-      hasAsked()
+      // It is answered before anything goes on that waits for it.
+      setImmediate(asked.resolve)
       if (!answers?.has(channel)) await services.promise
       return answers?.get(channel)?.(event, argument)
     })

@@ -3,7 +3,7 @@ import { app, BrowserWindow, Menu, nativeTheme, screen, session } from 'electron
 import { WINDOW_SIZE } from '../../shared/constants.ts'
 import { resolvePopupThemeKey } from '../../shared/theme/popup-theme.ts'
 import { RAW } from '../../shared/theme/tokens.ts'
-import { listen } from '../ipc/handle.ts'
+import { firstRequest, listen } from '../ipc/handle.ts'
 import { getMainWindow, setMainWindow } from '../ipc/main-window-reference.ts'
 import { bridgeScriptPath, loadWindowPage } from '../ipc/window-pages.ts'
 import { configGet, configSet } from '../settings/config-service.ts'
@@ -23,29 +23,23 @@ const REVEAL_MS = 1000
 /** At first its page is empty: it draws what it has to ask for. */
 const FILLING_MS = 200
 /** A window that takes longer keeps nothing else waiting. */
-const LONGEST_LOADING_MS = 1000
 const LONGEST_OPENING_MS = 3000
 
 const log = getLogger('WindowManager')
 let openedOnce = false
+/** Whether somebody asked for the window before it could be opened. */
+let isAwaited = false
 const found = Promise.withResolvers<void>()
-const asked = Promise.withResolvers<void>()
 const shown = Promise.withResolvers<void>()
-const opened = Promise.withResolvers<void>()
 
 /** The way to the page leads through this process several times: whatever else it does then holds that up. */
-const firstPageFound = () => atMost(LONGEST_LOADING_MS, found.promise)
-
+export const firstPageFound = () => inTime(found.promise)
 /** Has its scripts, which lie on that way as well, and needs nothing more to be drawn. */
-export const firstPageAsks = () => atMost(LONGEST_LOADING_MS, asked.promise)
-/** It is answered before anything goes on that waits for it. */
-export const noteFirstRequest = () => void setImmediate(asked.resolve)
-
+export const firstPageAsks = () => inTime(firstRequest)
 /** For what keeps processors busy at the start, and is needed only later. */
-export const firstWindowShown = () => atMost(LONGEST_OPENING_MS, shown.promise)
+export const firstWindowShown = () => inTime(shown.promise)
 
-const atMost = (duration: number, event: Promise<void>) =>
-  Promise.race([event, pause(duration, undefined, { ref: false })])
+const inTime = (event: Promise<void>) => Promise.race([event, pause(LONGEST_OPENING_MS, undefined, { ref: false })])
 
 /** The first one is only opened by `openFirstWindow`. */
 export function createMainWindow(): BrowserWindow {
@@ -91,13 +85,11 @@ export function createMainWindow(): BrowserWindow {
 }
 
 /** Its page is on the way before the settings are read, which the window is opened with. */
-export async function openFirstWindow(): Promise<void> {
-  // Earlier, this would hold up the page.
-  await firstPageFound()
+export function openFirstWindow(): void {
   openedOnce = true
   const window = getMainWindow()
   if (window) open(window)
-  opened.resolve()
+  if (isAwaited) showMainWindow()
 }
 
 function open(window: BrowserWindow) {
@@ -128,8 +120,8 @@ function fittingSize({ width, height }: { width: number; height: number }) {
 export function showMainWindow(): BrowserWindow | null {
   let window = getMainWindow()
   if (!openedOnce) {
-    // Sooner it would be white, whatever the theme, and of another size. At login it comes without the focus.
-    if (window) void Promise.all([opened.promise, shown.promise]).then(showMainWindow)
+    // Now it would be white, whatever the theme, and of another size. At login it comes without the focus.
+    isAwaited = true
     return null
   }
   if (!window || window.isDestroyed()) {
