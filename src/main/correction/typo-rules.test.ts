@@ -158,6 +158,8 @@ test.each([
   ['오늘 새 ㄴㄷㄱㅍㄷㄱ 에 명령 ㅡㅐㅇ디 을 ', '오늘 새 server 에 명령 model 을 '],
   ['이 ㅡㅐㅇ디은 ㄴㄷㄱㅍㄷㄱ에 낸 ㄱ데ㅐㄱㅅ 때 ', '이 model은 server에 낸 report 때 '],
   ['애 ㅛㅐㅕ ㅏㅜㅐㅈ ', 'do you know '],
+  ['ㅡㄷㄷ샤ㅜㅎ ㄱ데ㅐㄱㅅ 해 주세요 ', 'meeting report 해 주세요 '],
+  ['rkatkgkqslek so much ', '감사합니다 so much '],
   ['값은 0.05fh ', '값은 0.05로 '],
   ['TMdms dhsmf ', 'TM은 오늘 '],
   ['ㄲ므 ', 'RAM '],
@@ -202,6 +204,7 @@ test('a word that is both goes with what was corrected before it', () => {
       ],
     }),
   ).toBe('여기 있어요 해 ')
+  expect(rules.examine('hello world ', { corrected: [{ start: 0, end: 11 }] }).corrections).toEqual([])
 })
 
 test('whoever writes no Korean has nothing read in another keyboard mode', () => {

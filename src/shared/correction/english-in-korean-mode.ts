@@ -6,12 +6,14 @@ import { findFuzzyEnglishForLooseJamo, isCommonEnglishWord, looksPronounceableLa
 import { COMMON_TECH_ACRONYMS } from './english-words.ts'
 import { isChatJamo, isDrawnOut } from './jamo-noise.ts'
 import { readParticle } from './key-reading.ts'
-import type { Certainty, LayoutReading } from './layout-reading.ts'
+import { ENOUGH_EVIDENCE, type LayoutReading } from './layout-reading.ts'
 import { fixKnownMisspelling } from './misspellings.ts'
 import type { WordKnowledge } from './word-knowledge.ts'
 import { wordList } from './word-list.ts'
 
 const CONSONANTS = /^[ㄱ-ㅎ]+$/
+/** ㅈㅅ and ㅁㅊㄷ are the initials of a phrase. */
+const SHORT_JAMO = /^(?:[ㄱ-ㅎ]{1,3}|[ㅏ-ㅣ])$/
 /** Always written in capitals, as GPU and its like are not. Those of a trade or a country are in no dictionary. */
 const ACRONYMS = wordList(`
   AI UI UX DB PC TV ID IP OS PR CI VM PM PO HR IR DM MD PD VP BM
@@ -32,27 +34,26 @@ export function detectHangulTypedLatin(word: string, words: WordKnowledge): Layo
 
   const keys = withUsualCapitals(hangulToLatin(word).replaceAll('\u2019', "'"))
   if (!/^[A-Za-z']+$/.test(keys)) return null
-  if (keys.length === 1) return { text: keys === 'i' ? 'I' : keys, certainty: 'among-slips' }
   // Who writes RAM with Shift means it so; "Rest" may begin a sentence.
   const isShifted = /[A-Z]/.test(keys) && COMMON_TECH_ACRONYMS.has(keys.toLowerCase()) && !isCommonEnglishWord(keys)
   const isAcronym = isShifted || isAlwaysCapital(keys)
-  const isKorean = words.isKorean(word) || isDrawnOut(word)
+  if (!isAcronym && (words.isKorean(word) || isDrawnOut(word) || SHORT_JAMO.test(word))) {
+    return isCommonEnglishWord(keys) ? { text: keys, evidence: 0 } : null
+  }
   // "serverdp" could be a compound of some language.
-  const mixed = isAcronym || isKorean || words.isWholeLatin(keys) ? null : splitAtKorean(word, words)
-  if (mixed) return { text: mixed, certainty: 'certain' }
+  const mixed = isAcronym || words.isWholeLatin(keys) ? null : splitAtKorean(word, words)
+  if (mixed) return { text: mixed, evidence: ENOUGH_EVIDENCE }
   if (isAcronym || words.isLatin(keys)) {
     const text = isAcronym ? keys.toUpperCase() : (splitCommonWords(keys, words) ?? keys)
-    return { text, certainty: certaintyOf(word, keys, words) }
+    return { text, evidence: evidenceOf(word, keys) }
   }
-  if (isKorean || !LOOSE_JAMO.test(word)) return null
-  const certainty = looksPronounceableLatin(keys) ? 'beside-slip' : 'among-slips'
-  if (CONSONANTS.test(word)) return { text: keys, certainty }
-  const repaired = fixKnownMisspelling(keys) ?? findFuzzyEnglishForLooseJamo(keys) ?? undefined
+  if (!LOOSE_JAMO.test(word)) return null
+  const repaired = CONSONANTS.test(word) ? null : (fixKnownMisspelling(keys) ?? findFuzzyEnglishForLooseJamo(keys))
+  if (repaired) return { text: repaired, evidence: ENOUGH_EVIDENCE }
   // "ㅑㅆ는" is "IT는", which no dictionary has.
-  const [, acronym = '', ending = ''] = /^(.*[\u3131-\u3163])([가-힣]+)$/.exec(word) ?? []
-  const isShort = /^[A-Za-z]{2,4}$/.test(hangulToLatin(acronym))
-  const isAcronymBefore = !repaired && isShort && readParticle(hangulToLatin(ending)) !== null
-  return { text: isAcronymBefore ? hangulToLatin(acronym).toUpperCase() + ending : keys, certainty, repaired }
+  const [, acronym = '', ending = ''] = /^([\u3131-\u3163]{2,4})([가-힣]+)$/.exec(word) ?? []
+  if (readParticle(hangulToLatin(ending))) return { text: hangulToLatin(acronym).toUpperCase() + ending, evidence: 0 }
+  return looksPronounceableLatin(keys) ? { text: keys, evidence: 0 } : null
 }
 
 /** No part of compounds such as "filesystem". */
@@ -68,16 +69,10 @@ function splitCommonWords(keys: string, { isEnglish }: WordKnowledge): string | 
   return null
 }
 
-/** Consonants alone are mostly the initials of a phrase, such as ㅈㅅ and ㅁㅊㄷ. */
-function certaintyOf(word: string, keys: string, { isKorean }: WordKnowledge): Certainty {
-  const isRare = !isAllValidSyllables(word, isCommonHangulSyllable)
-  const isCommon = isCommonEnglishWord(keys) || (isRare && isAlwaysCapital(keys))
-  if (isKorean(word) || (isDrawnOut(word) && !isCommon)) return 'among-slips'
-  if (CONSONANTS.test(word))
-    return word.length < 3 ? 'among-slips' : word.length > 3 && isCommon ? 'certain' : 'beside-slip'
-  if (LOOSE_JAMO.test(word)) return 'certain'
+function evidenceOf(word: string, keys: string): number {
+  if (LOOSE_JAMO.test(word) && !SHORT_JAMO.test(word)) return ENOUGH_EVIDENCE
   // Names and new words look like this as well.
-  return isCommon && keys.length > 2 ? 'certain' : 'beside-slip'
+  return keys.length > 2 && isCommonEnglishWord(keys) ? ENOUGH_EVIDENCE : 0
 }
 
 /** Korean mode keeps Shift only for some letters: when all of those had it, the word was written in capitals. */
@@ -85,14 +80,16 @@ function withUsualCapitals(keys: string): string {
   // The first may have it alone, as in "Thanks", but not in "PDF".
   const isCapital = /^(?:.+[QWERTOP]|[QWRTP][bcdfgjkmnpqtvxz])/.test(keys) && !/[qwertop]/.test(keys)
   if (isCapital) return keys.toUpperCase()
-  return keys.charAt(0).replace(/^i$/, /^i'/.test(keys) ? 'I' : 'i') + keys.slice(1).toLowerCase()
+  return keys.charAt(0).replace(/^i$/, /^i(?:'|$)/.test(keys) ? 'I' : 'i') + keys.slice(1).toLowerCase()
 }
 
 /** The word was corrected while it was being typed, and went on in Korean mode. */
 function continueLatin(latin: string, hangul: string, { isEnglish, isKorean }: WordKnowledge): LayoutReading | null {
   const joined = latin + hangulToLatin(hangul)
   const isMeant = isChatJamo(hangul) || isKorean(hangul)
-  return isCommonEnglishWord(joined) || (!isMeant && isEnglish(joined)) ? { text: joined, certainty: 'certain' } : null
+  return isCommonEnglishWord(joined) || (!isMeant && isEnglish(joined))
+    ? { text: joined, evidence: ENOUGH_EVIDENCE }
+    : null
 }
 
 /** English with a Korean ending or word behind or before it, of which only the English was typed in the wrong mode. */

@@ -3,7 +3,7 @@ import { hangulToLatin, latinToHangul } from '../hangul/two-set-keyboard.ts'
 import { isCommonEnglishWord, looksUnpronounceableLatin } from './english-lexicon.ts'
 import { COMMON_TECH_ACRONYMS } from './english-words.ts'
 import { readCleanly, readParticle } from './key-reading.ts'
-import type { LayoutReading } from './layout-reading.ts'
+import { ENOUGH_EVIDENCE, type LayoutReading } from './layout-reading.ts'
 import { normalizeLingeringShift } from './lingering-shift.ts'
 import { ENGLISH_MISSPELLINGS } from './misspellings.ts'
 import { KOREAN_COUNTER_KEYS, PARTICLE_KEYS } from './particles.ts'
@@ -13,11 +13,9 @@ import { wordList } from './word-list.ts'
 const SHORTEST_ENGLISH = 3
 /** With fewer, names such as "goslate" would begin with one. */
 const SHORTEST_KOREAN_KEYS = 5
-/** So few keys end words of many languages. */
-const SHORT_PARTICLE_KEYS = 2
 const LONGEST_ABBREVIATION = 4
 /** ㅇㅇ ㅇㅋ ㄱㄱ ㄴㄴ ㄹㅇ ㅇㅈ ㄱㅅ ㅈㅅ ㅊㅋ ㄷㄷ ㅎㅇ ㅂㅂ ㅅㄱ: units and codes as well. */
-const CHAT_INITIALS = wordList('dd dz rr ss fd dw rt wt cz ee gd qq tr')
+const CHAT_INITIALS = wordList('zz gg bb nn dd dz rr ss fd dw rt wt cz ee gd qq tr')
 /** So common that no other word is meant by their keys, whatever stands around. */
 const CORE_KOREAN_WORDS = wordList(`
   잘 왜 뭐 쓸 안녕 한글 오늘 내일 어제 지금 우리 그냥 진짜 정말 너무 많이 조금 아주 가장 제일 다시 먼저 이미 아직 벌써 계속 함께 같이
@@ -30,11 +28,9 @@ const CORE_KOREAN_WORDS = wordList(`
 
 /** What a word typed in English mode writes in Korean mode; null when that is nothing. */
 export function detectLatinTypedHangul(word: string, words: WordKnowledge): LayoutReading | null {
-  if (/^([zgbn])\1{1,7}$/.test(word)) {
-    // In English "zzz" is a sleeper.
-    return { text: latinToHangul(word).text, certainty: word.length >= 3 ? 'outside-english' : 'beside-slip' }
-  }
-  if (CHAT_INITIALS.has(word)) return { text: latinToHangul(word).text, certainty: 'among-slips' }
+  // In English "zzz" is a sleeper.
+  const isLaughter = /^([zgbn])\1{2,7}$/.test(word)
+  if (isLaughter || CHAT_INITIALS.has(word)) return { text: latinToHangul(word).text, evidence: isLaughter ? 2 : 0 }
   const [, digits = '', letters = ''] = /^(\d+)([A-Za-z]+)$/.exec(word) ?? []
   if (digits) return readAfterNumber(digits, letters, words)
   const [, begun = '', latin = ''] = /^([가-힣]+)([A-Za-z]+)$/.exec(word) ?? []
@@ -42,28 +38,24 @@ export function detectLatinTypedHangul(word: string, words: WordKnowledge): Layo
   if (!/^[A-Za-z]{2,}$/.test(word) || word === word.toUpperCase()) return null
 
   const keys = normalizeLingeringShift(word)
-  const hangul = keys && readCleanly(keys)
-  const isKorean = hangul !== null && hangul !== '' && words.isKorean(hangul)
-  if (isLibrary(word, words) || ENGLISH_MISSPELLINGS.has(word.toLowerCase())) return null
-  if (hangul && CORE_KOREAN_WORDS.has(hangul) && !words.isWholeLatin(word)) {
-    return { text: hangul, certainty: 'certain', isWord: true }
+  const hangul = (keys && readCleanly(keys)) ?? ''
+  if (CORE_KOREAN_WORDS.has(hangul) && !words.isWholeLatin(word)) return { text: hangul, evidence: ENOUGH_EVIDENCE }
+  const isKorean = words.isKorean(hangul)
+  // "solverjs" and "payrollsdk" end like Korean words.
+  const name = word.replace(/(?<=.{5})(?:js|sdk)$/, '')
+  if (words.isLatin(name) || ENGLISH_MISSPELLINGS.has(word.toLowerCase())) {
+    return isKorean ? { text: hangul, evidence: 0 } : null
   }
-  if (words.isLatin(word)) return isKorean ? { text: hangul, certainty: 'among-slips' } : null
   // "TMdms" could be 쓰은 as well.
   const mixed = isKorean || (hangul && keys === word) ? null : splitMixedWord(word, words)
   if (mixed) {
+    // Two keys end words of many languages.
     const ending = hangulToLatin(mixed.replace(/^[A-Za-z]+/, ''))
-    const isCertain = ending.length > SHORT_PARTICLE_KEYS && PARTICLE_KEYS.has(ending)
-    return { text: mixed, certainty: isCertain ? 'certain' : 'among-korean' }
+    return { text: mixed, evidence: ending.length > 2 && PARTICLE_KEYS.has(ending) ? ENOUGH_EVIDENCE : 2 }
   }
   if (!hangul) return null
-  if (hangul.length === 1)
-    return { text: hangul, certainty: isKorean ? 'beside-slip' : 'among-slips', isWord: isKorean }
-  // "smth" and "didirkan" are 느소 and 야야가무.
-  const isCertain = hangul.length > 2 || looksUnpronounceableLatin(word)
-  const certainty =
-    isCertain && word.length > LONGEST_ABBREVIATION && words.isWholeKorean(hangul) ? 'certain' : 'outside-english'
-  return { text: hangul, certainty: isKorean ? certainty : 'beside-slip', isWord: words.isWholeKorean(hangul) }
+  // "didirkan" is 야야가무, which is no word as a whole.
+  return { text: hangul, evidence: words.isWholeKorean(hangul) ? hangul.length : isKorean ? 2 : 0 }
 }
 
 /** Many programs, and people, begin a sentence with a capital: then it was no Shift for a Korean letter. */
@@ -74,13 +66,7 @@ export function readSentenceStart(word: string, words: WordKnowledge): LayoutRea
   if (!plain || !words.isKorean(plain.text)) return asTyped
   // "Thsu" is rather a name than 소녀.
   const isMaybeName = words.isLatin(word) || (plain.text.length < 3 && !looksUnpronounceableLatin(word))
-  return isMaybeName ? { text: plain.text, certainty: 'among-slips' } : plain
-}
-
-/** "solverjs" and "payrollsdk" end like Korean words. */
-function isLibrary(word: string, { isLatin }: WordKnowledge): boolean {
-  const [, name = ''] = /^([a-z]{5,})(?:js|sdk)$/.exec(word) ?? []
-  return name !== '' && isLatin(name)
+  return isMaybeName ? { text: plain.text, evidence: 0 } : plain
 }
 
 /** 에, 은, 는, 을, 로, 으로 and 도, as in 10:30에; 5dl is a measure. */
@@ -88,9 +74,9 @@ const AFTER_NUMBER = /^(?:dp|dms|sms|dmf|fh|dmfh|eh)$/
 
 function readAfterNumber(digits: string, letters: string, { isKorean }: WordKnowledge): LayoutReading | null {
   const counter = KOREAN_COUNTER_KEYS.get(letters) ?? (AFTER_NUMBER.test(letters) && latinToHangul(letters).text)
-  if (counter) return { text: digits + counter, certainty: 'among-korean' }
+  if (counter) return { text: digits + counter, evidence: 2 }
   const hangul = readCleanly(letters, 2)
-  return hangul && isKorean(hangul) ? { text: digits + hangul, certainty: 'certain' } : null
+  return hangul && isKorean(hangul) ? { text: digits + hangul, evidence: ENOUGH_EVIDENCE } : null
 }
 
 /** The keys after the last syllable may still belong to it. */
@@ -99,7 +85,7 @@ function continueHangul(begun: string, latin: string, { isKorean }: WordKnowledg
   if (keys === null || isCommonEnglishWord(latin)) return null
   if (COMMON_TECH_ACRONYMS.has(latin.toLowerCase()) && !readParticle(keys)) return null
   const whole = readCleanly(hangulToLatin(begun) + keys)
-  return whole && isKorean(whole) ? { text: whole, certainty: 'certain' } : null
+  return whole && isKorean(whole) ? { text: whole, evidence: ENOUGH_EVIDENCE } : null
 }
 
 /** Takes a word typed in English mode apart into the English and the Korean that were meant. */

@@ -1,11 +1,13 @@
 import { HANGUL_SYLLABLE, LATIN_LETTER } from '../hangul/jamo.ts'
 import { hangulToLatin, latinToHangul } from '../hangul/two-set-keyboard.ts'
-import { scriptCounts, type WordToken } from '../hangul/words.ts'
+import type { WordToken } from '../hangul/words.ts'
 import { knownLanguageOf } from '../language/text-language.ts'
 import { isWritten, mayReplace } from './correction-guard.ts'
+import { detectHangulTypedLatin } from './english-in-korean-mode.ts'
 import { detectJamoNoise, isIgnored } from './jamo-noise.ts'
-import { detectLatinTypedHangul } from './korean-in-english-mode.ts'
-import { findLayoutSlips } from './layout-slips.ts'
+import { detectLatinTypedHangul, readSentenceStart } from './korean-in-english-mode.ts'
+import { ENOUGH_EVIDENCE, type LayoutReading } from './layout-reading.ts'
+import { findLayoutSlips, isHangul } from './layout-slips.ts'
 import { fixImpossibleKorean, fixKnownMisspelling } from './misspellings.ts'
 import { isUrlOrPathRun, looksTechnical, regionTokens } from './text-surroundings.ts'
 import type { TypoCorrection, TypoSource } from './typo-correction.ts'
@@ -90,12 +92,13 @@ class TypoReader {
 
   /** Whether any word begins like this. Korean endings are too many to tell. */
   #mayGoOn(text: string): boolean {
-    return /^[가-힣]+[ㄱ-ㅎ]?$/.test(text) || this.#words.begins(text)
+    return /^[가-힣]*[ㄱ-ㅎ]?$/.test(text) || this.#words.begins(text)
   }
 
-  /** What is English and Korean in one may still become a single word, and an acronym a longer one. */
-  #isHalfWritten({ end }: WordToken, meant: string): boolean {
-    return end === this.#prefix.length && /[A-Za-z].*[가-힣]|[가-힣].*[A-Za-z]|^[A-Z]{2,}$/.test(meant)
+  /** Until it is finished, no word is repaired or taken apart. */
+  #isHalfWritten({ text, end }: WordToken, meant: string): boolean {
+    const keys = hangulToLatin(text)
+    return end === this.#prefix.length && meant !== keys && meant !== latinToHangul(keys).text
   }
 
   #isAddress({ start, end }: WordToken): boolean {
@@ -106,15 +109,23 @@ class TypoReader {
     const { corrected = [] } = this.#options
     // Neither mode of a Korean keyboard writes them.
     const hasAccents = tokens.some(({ text }) => ACCENTED_LETTER.test(text))
-    return findLayoutSlips(tokens, this.#words, {
-      counts: scriptCounts(this.#prefix.slice(-COUNTED_CHARS)),
-      isCorrected: (token) => corrected.some(({ start, end }) => token.start >= start && token.end <= end),
-      isExamined: (token) =>
-        examined.includes(token) && !this.#isAddress(token) && !(hasAccents && /^[A-Za-z]/.test(token.text)),
-      isFinished: ({ end }) => end < this.#prefix.length,
-      isSentenceStart: ({ start }) => SENTENCE_START.test(this.#prefix.slice(0, start)),
-      isSentenceEnd: ({ end }) => /^[.!?]/.test(this.#prefix.slice(end)),
-    })
+    const mayBeSlip = (token: WordToken) =>
+      examined.includes(token) && !this.#isAddress(token) && !(hasAccents && /^[A-Za-z]/.test(token.text))
+    const typed = tokens
+      .filter(({ text }) => !/^\d+$/.test(text))
+      .map((token) => {
+        const isHangulMode = isHangul(token.text)
+        const isCorrected = corrected.some(({ start, end }) => token.start >= start && token.end <= end)
+        return isCorrected
+          ? { token, isHangulMode: !isHangulMode, reading: { text: token.text, evidence: ENOUGH_EVIDENCE } }
+          : { token, isHangulMode, reading: mayBeSlip(token) ? this.#readInOtherMode(token) : null }
+      })
+    return findLayoutSlips(typed, this.#words)
+  }
+
+  #readInOtherMode({ text, start }: WordToken): LayoutReading | null {
+    const readLatin = SENTENCE_START.test(this.#prefix.slice(0, start)) ? readSentenceStart : detectLatinTypedHangul
+    return readLatin(text, this.#words) ?? detectHangulTypedLatin(text, this.#words)
   }
 
   #readVimCommand(token: WordToken): boolean {
@@ -134,7 +145,7 @@ class TypoReader {
     const isCommand =
       /^[iIaAoOsS][A-Za-z]{4,}$/.test(text) && /^[\u3131-\u3163][가-힣]{2,}$/.test(latinToHangul(text).text)
     const meant = isCommand && this.#words.knowsKorean ? detectLatinTypedHangul(text.slice(1), this.#words) : null
-    if (meant?.certainty === 'certain') this.#correct({ start: start + 1, end }, meant.text)
+    if (meant && meant.evidence >= ENOUGH_EVIDENCE) this.#correct({ start: start + 1, end }, meant.text)
   }
 
   #readMisspelling(token: WordToken): void {

@@ -10,7 +10,7 @@ export interface WordToken {
   end: number
 }
 
-export interface ScriptCounts {
+interface ScriptCounts {
   hangul: number
   latin: number
 }
