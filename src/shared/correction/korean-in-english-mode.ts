@@ -39,7 +39,6 @@ export function detectLatinTypedHangul(word: string, words: WordKnowledge): Layo
 
   const keys = normalizeLingeringShift(word)
   const hangul = (keys && readCleanly(keys)) ?? ''
-  if (CORE_KOREAN_WORDS.has(hangul) && !words.isWholeLatin(word)) return { text: hangul, evidence: ENOUGH_EVIDENCE }
   const isKorean = words.isKorean(hangul)
   // "solverjs" and "payrollsdk" end like Korean words.
   const name = word.replace(/(?<=.{5})(?:js|sdk)$/, '')
@@ -54,6 +53,7 @@ export function detectLatinTypedHangul(word: string, words: WordKnowledge): Layo
     return { text: mixed, evidence: ending.length > 2 && PARTICLE_KEYS.has(ending) ? ENOUGH_EVIDENCE : 2 }
   }
   if (!hangul) return null
+  if (CORE_KOREAN_WORDS.has(hangul)) return { text: hangul, evidence: ENOUGH_EVIDENCE }
   // "didirkan" is 야야가무, which is no word as a whole.
   return { text: hangul, evidence: words.isWholeKorean(hangul) ? hangul.length : isKorean ? 2 : 0 }
 }
