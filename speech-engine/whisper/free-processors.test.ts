@@ -8,11 +8,8 @@ test('Whisper gets the processors that others leave free, and always one', () =>
   expect([freeOf(8, 8, 0.3), freeOf(8, 8, 5.9), freeOf(8, 4, 1), freeOf(8, 8, 8)]).toEqual([8, 2, 4, 1])
 })
 
-test('what others do with low priority takes processors too', () => {
-  vi.useFakeTimers()
+test('what others do takes processors for the first words already, also with low priority', () => {
   const processors = new FreeProcessors()
   Object.assign(times, { nice: 500, idle: 500 })
-  vi.advanceTimersByTime(1000)
   expect(processors.count()).toBe(4)
-  processors.stop()
 })

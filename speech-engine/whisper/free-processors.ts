@@ -25,16 +25,20 @@ export class FreeProcessors {
   #last = processorTime()
   #takenByOthers = 0
   #running = 0
-  readonly #timer = setInterval(() => this.#running === 0 && this.#look(0), SAMPLE_MS).unref()
+
+  constructor() {
+    setInterval(() => this.#running === 0 && this.#look(0), SAMPLE_MS).unref()
+  }
 
   count(): number {
+    if (this.#running === 0) this.#look(0)
     return freeOf(cpus().length, availableParallelism(), this.#takenByOthers)
   }
 
   /** For own work, which takes no processor from itself. */
   async during<Result>(whisper: WhisperProcess, work: () => Promise<Result>): Promise<Result> {
     const before = whisper.processorMs
-    if (this.#running++ === 0) this.#look(0)
+    this.#running++
     try {
       return await work()
     } finally {
@@ -42,10 +46,6 @@ export class FreeProcessors {
       if (--this.#running === 0 && before !== undefined && after !== undefined) this.#look(after - before)
       else this.#last = processorTime()
     }
-  }
-
-  stop(): void {
-    clearInterval(this.#timer)
   }
 
   #look(ownMs: number): void {

@@ -25,6 +25,9 @@ const SHORT_BYTES = 2 * BYTES_PER_SECOND
 const LEAD_MS = 150
 const LEAD = Buffer.alloc((LEAD_MS / 1000) * BYTES_PER_SECOND)
 
+/** It looks from the engine's start on: the first words may wait already while the model is loaded. */
+const processors = new FreeProcessors()
+
 /** In decibels: steadier than any voice. */
 const STEADY = 3
 
@@ -41,7 +44,6 @@ export class WhisperModel implements Recogniser {
   #usesGraphicsCard = false
   #isClosed = false
   readonly #languages = new HeardLanguages()
-  readonly #processors = new FreeProcessors()
   #running = 0
 
   static async load(modelId: string, file: string, hasPreviews: boolean): Promise<WhisperModel> {
@@ -129,7 +131,6 @@ export class WhisperModel implements Recogniser {
 
   #end(): void {
     if (this.#running > 0) return
-    this.#processors.stop()
     for (const lane of [this.#main, this.#previews])
       lane?.then(
         (whisper) => whisper.end(),
@@ -150,11 +151,11 @@ export class WhisperModel implements Recogniser {
     const isTraditional = options.languages.find((code) => code.startsWith('zh')) === 'zh-Hant'
     for (let isRepeated = false; ; isRepeated = true) {
       const whisper = await this.#process(isPreview)
-      const free = Math.min(THREADS, this.#processors.count())
+      const free = Math.min(THREADS, processors.count())
       const threads = isPreview ? Math.ceil(free / 2) : free
       const job = { pcm, language, languages, prompt, isTraditional, threads, listensLonger, isPartial }
       try {
-        return await this.#processors.during(whisper, () => whisper.transcribe(job, caller))
+        return await processors.during(whisper, () => whisper.transcribe(job, caller))
       } catch (thrown) {
         // Ready for the next words, whatever became of these.
         if (whisper.hasEnded && !this.#isClosed) this.#process(isPreview).catch(() => {})
