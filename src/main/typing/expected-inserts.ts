@@ -18,7 +18,7 @@ export class ExpectedInserts {
   announce(text: string, { isMend = false, now = steadyNow() } = {}): () => void {
     const announcement = { text: text.trim(), isMend, expiresAt: now + LIFETIME_MS }
     if (!announcement.text) return () => {}
-    this.dropExpired(now)
+    this.#dropExpired(now)
     // A correction announces its text by itself, before the keys are sent.
     const isSame = (other: Announcement) => other.text === announcement.text
     announcement.isMend ||= this.#waiting.some((other) => isSame(other) && other.isMend)
@@ -29,20 +29,21 @@ export class ExpectedInserts {
   }
 
   get isWaiting(): boolean {
+    this.#dropExpired()
     return this.#waiting.length > 0
   }
 
-  dropExpired(now = steadyNow()): void {
+  #dropExpired(now = steadyNow()): void {
     this.#waiting = this.#waiting.filter(({ expiresAt }) => expiresAt > now)
   }
 
   isIn(text: string): boolean {
-    return this.#waiting.some((announcement) => text.includes(announcement.text))
+    return this.isWaiting && this.#waiting.some((announcement) => text.includes(announcement.text))
   }
 
   /** What is left of an insertion when the announced text is taken out of it: all, where that is what the user meant. */
   cutFrom(inserted: string, previous: string, next: string, span: InsertionSpan): string {
-    this.dropExpired()
+    this.#dropExpired()
     if (!inserted.trim()) return inserted
     for (const announcement of this.#waiting) {
       const left = within(inserted, announcement.text) ?? across(announcement.text, previous, next, span)

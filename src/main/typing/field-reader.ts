@@ -9,7 +9,7 @@ import {
   withoutPlaceholderText,
 } from '../../shared/typing/focus-snapshot.ts'
 import type { InputTelemetryState } from '../../shared/typing/input-telemetry.ts'
-import type { TerminalKeystrokeTracker, TerminalSnapshot } from '../../shared/typing/terminal/keystroke-tracker.ts'
+import type { TerminalKeystrokeTracker } from '../../shared/typing/terminal/keystroke-tracker.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { getUiaContextService } from '../screen-context/uia-context-service.ts'
 import { getLastNativeInputTick, isForegroundKoreanIme } from '../system/foreground-window.ts'
@@ -40,8 +40,6 @@ const DOCUMENT_LENGTH = 6000
 const MOST_TRIES = 4
 const CATCHING_UP_MS = 60
 const LONGEST_CATCHING_UP_MS = 5000
-/** As 뷁 has them. */
-const MOST_KEYS_OF_SYLLABLE = 5
 const NO_KEY_YET = Number.MAX_SAFE_INTEGER
 /** By its mode, or by a command in the last line; a smile begins with a colon as well. */
 const VIM_BUFFER = /-- (?:INSERT|NORMAL) --|\n:\S.*\s*$/
@@ -143,20 +141,16 @@ export class FieldReader {
     snapshot: FocusSnapshot,
     { inputRevision, nativeInputTick }: Pick<TypedContext, 'inputRevision' | 'nativeInputTick'>,
   ): TypedContext {
-    const { hands, foreground, terminal } = this.#parts
+    const { hands, foreground } = this.#parts
     const { appName, hwnd, windowTitle } = foreground.current
     const { isPassword, isEditable, isComposing, hasSelection, available, capturedAt } = snapshot
     const now = steadyNow()
-    const isDeveloperSurface = isTerminalOrDeveloperSurface(appName)
-    if (!isPassword && isDeveloperSurface && !terminal.hasObservedImeForHwnd(hwnd)) {
-      terminal.syncKoreanIme(isForegroundKoreanIme(hwnd))
-    }
-    const base: TypedContext = {
+    const context: TypedContext = {
       prefix: '',
       fullText: '',
       caretOffset: null,
-      anchor: null,
-      anchorKind: null,
+      documentBefore: null,
+      ...anchorOf(snapshot),
       isPassword,
       isEditable,
       isForCodes: isFieldForCodes(snapshot),
@@ -173,92 +167,78 @@ export class FieldReader {
       editedSinceFocus: false,
       typedRecently: hasTypedRecently(hands, now),
     }
-    const tellsNothing = !available || (!isEditable && snapshot.text === '')
-    const isHiddenTerminalInput = available && !isPassword && isXtermHelperControl(snapshot)
-    let context = base
-    if (isHiddenTerminalInput) context = this.#describeHiddenTerminalInput(snapshot, base)
-    else if (available) context = this.#describeField(snapshot, base, now)
-    if (isPassword || !isDeveloperSurface || !tellsNothing) return context
-    const line = terminal.getSnapshot(hwnd, context.windowTitle)
-    return { ...context, ...asTyped(line, context), fullText: line.prefix, available: true, isEditable: true }
+    if (isPassword || context.isForCodes) {
+      hands.unreadKeys = 0
+      return context
+    }
+    const line = this.#readTerminalLine(snapshot, context)
+    if (!available || isXtermHelperControl(snapshot)) return { ...context, ...line }
+    return { ...context, ...this.#followField(snapshot, context, line.terminalMode), ...line }
   }
 
-  /** Its value keeps old text until Enter, so the key strokes are believed. */
-  #describeHiddenTerminalInput(snapshot: FocusSnapshot, base: TypedContext): TypedContext {
-    const line = this.#parts.terminal.reconcileWithXtermValue(snapshot.text, base.windowHandle, base.windowTitle)
+  /** What a terminal's keys tell goes before what its field says. Empty in other programs. */
+  #readTerminalLine(snapshot: FocusSnapshot, context: TypedContext): Partial<TypedContext> {
+    const { terminal } = this.#parts
+    const { text, textSource, isEditable, controlType } = snapshot
+    const { appName, windowHandle, windowTitle, typedRecently } = context
+    const isDeveloperSurface = isTerminalOrDeveloperSurface(appName)
+    if (isDeveloperSurface && !terminal.hasObservedImeForHwnd(windowHandle)) {
+      terminal.syncKoreanIme(isForegroundKoreanIme(windowHandle))
+    }
+    const isTerminal = isTerminalApp(appName) || controlType === 'terminal'
+    const hasLines = text.includes('\n')
+    const isScreen = isTerminal ? hasLines || textSource === 'text' : hasLines && VIM_BUFFER.test(text)
+    // Some draw their text and tell nobody; in a browser, a hidden field keeps old text until Enter.
+    const isUnseen = isXtermHelperControl(snapshot) || (isDeveloperSurface && !isEditable && text === '')
+    if (!isScreen && !isUnseen) return isTerminal ? { terminalMode: true, vimMode: terminal.vimMode } : {}
+    const line = isUnseen
+      ? terminal.reconcileWithXtermValue(text, windowHandle, windowTitle)
+      : terminal.reconcileWithScreen(text, windowTitle)
     const { prefix } = line
     return {
-      ...base,
-      ...anchorOf(snapshot),
-      ...asTyped(line, base),
-      fullText: prefix,
-      caretOffset: prefix.length,
+      ...line,
+      ...(isUnseen && { fullText: prefix, caretOffset: prefix.length, available: true, isEditable: true }),
       isComposing: line.isComposing || (snapshot.isComposing && endsInHangul(prefix)),
-      available: true,
-      isEditable: true,
+      editedSinceFocus: prefix !== '' && typedRecently,
+      terminalMode: true,
     }
   }
 
-  #describeField(snapshot: FocusSnapshot, base: TypedContext, now: number): TypedContext {
-    const { hands, announcedKeys, learner, recentWrites, terminal } = this.#parts
-    const { isEditable, caretOffset, controlType, controlName } = snapshot
-    const { appName, windowTitle, windowHandle } = base
-    const isPrivate = base.isPassword || base.isForCodes === true
-    const text = isPrivate ? '' : snapshot.text
-    const isDocument = snapshot.textSource === 'text'
-    const isCaretKnown = caretOffset !== null
-    const tail = text.slice(-TAIL_LENGTH)
-    const beforeCaret = textBeforeCaret(text, caretOffset)
-    const prefix = isCaretKnown ? beforeCaret : isDocument ? lastLineOf(tail) : tail
-
-    learner.expectedInserts.dropExpired(now)
+  /** Learns what is new in the field, and tells what is being typed there. */
+  #followField(
+    snapshot: FocusSnapshot,
+    { appName, windowTitle, windowHandle }: TypedContext,
+    isTerminal = false,
+  ): Partial<TypedContext> {
+    const { hands, announcedKeys, learner, recentWrites } = this.#parts
+    const { text, textSource, caretOffset, isEditable, controlType, controlName } = snapshot
+    const now = steadyNow()
+    const key = [windowHandle, controlType, controlName].join('|')
     const isOwnEdit = announcedKeys.isWaiting(now) || learner.expectedInserts.isIn(text)
-    const key = [windowHandle, controlType, controlName].map((part) => part ?? '').join('|')
-    // Of a text that was sent, `follow` forgets it.
-    const { lastTypedAt } = hands
-    const { isEdited, isEditedAtEnd } = this.field.follow({ key, text, hwnd: windowHandle, isOwnEdit, now })
-    const isTerminal = isTerminalApp(appName) || controlType === 'terminal'
-    if (isEditable && !isPrivate && !isTerminal) {
-      recentWrites.observe(key, text, { windowHandle, appName, windowTitle }, now)
-    }
-    // GTK and Qt don't show an open syllable in the text, and a correction or suggestion would come before it.
-    const openKeys = this.#lagging.missingKeys(snapshot, hands.unreadKeys)
-    const isSyllableMissing =
-      hands.mayBeComposing &&
-      openKeys > 0 &&
-      openKeys <= MOST_KEYS_OF_SYLLABLE &&
-      !/\p{Script=Latin}$/u.test(beforeCaret)
-    const isComposingUnseen = isSyllableMissing || (hands.mayBeComposing && /[^\p{L}\p{M}]$/u.test(beforeCaret))
+    const openKeys = this.#lagging.keysOfOpenSyllable(snapshot, hands)
+    if (isEditable && !isTerminal) recentWrites.observe(key, text, { windowHandle, appName, windowTitle }, now)
     if (isEditable && !snapshot.isComposing) {
-      if (!isPrivate && !isSyllableMissing)
-        learner.observe(snapshot, { isTerminal, unreadKeys: hands.unreadKeys, lastTypedAt })
-      hands.unreadKeys = isSyllableMissing ? openKeys : 0
+      if (openKeys === 0) learner.observe(snapshot, { ...hands, isTerminal })
+      hands.unreadKeys = openKeys
     }
+    const { isEdited, isEditedAtEnd } = this.field.follow({ key, text, hwnd: windowHandle, isOwnEdit, now })
 
-    const mayCompose = endsInHangul(prefix)
-    const context: TypedContext = {
-      ...base,
-      ...anchorOf(snapshot),
+    const before = textBeforeCaret(text, caretOffset)
+    const tail = before.slice(-TAIL_LENGTH)
+    const isDocument = textSource === 'text' && caretOffset === null
+    const prefix = isDocument ? lastLineOf(tail) : caretOffset === null ? tail : before
+    const isComposing = snapshot.isComposing || (hands.mayBeComposing && isEdited)
+    // Of a field that is new, only its end tells: the last key wrote a letter, and none stands there.
+    const isSyllableUnseen = openKeys > 0 || (hands.mayBeComposing && /[^\p{L}\p{M}]$/u.test(before))
+    return {
       prefix,
       fullText: text,
       caretOffset,
-      documentBefore: isPrivate || (isDocument && !isCaretKnown) ? null : beforeCaret.slice(-DOCUMENT_LENGTH),
+      documentBefore: isDocument ? null : before.slice(-DOCUMENT_LENGTH),
       editedSinceFocus: isEdited,
       typedRecently: hasTypedRecently(hands, now),
-      isComposing: mayCompose && (snapshot.isComposing || (hands.mayBeComposing && isEdited)),
-      caretReliable: (isCaretKnown || isEditedAtEnd) && !isComposingUnseen,
-    }
-    const hasLines = text.includes('\n')
-    const isScreen = (isTerminal && (isDocument || hasLines)) || (hasLines && VIM_BUFFER.test(text))
-    if (isPrivate || !isScreen)
-      return isTerminal ? { ...context, terminalMode: true, vimMode: terminal.vimMode } : context
-    const line = terminal.reconcileWithScreen(text, windowTitle)
-    const typed = asTyped(line, base)
-    return {
-      ...context,
-      ...typed,
-      isComposing: snapshot.isComposing || line.isComposing,
-      editedSinceFocus: isEdited || typed.editedSinceFocus,
+      isComposing: isComposing && endsInHangul(prefix),
+      caretReliable: (caretOffset !== null || isEditedAtEnd) && !isSyllableUnseen,
     }
   }
 
@@ -283,10 +263,6 @@ export class FieldReader {
         `app=${appName ?? '-'} reason=${snapshot.reason ?? '-'} key=${this.#parts.hands.lastKeyKind ?? '-'}`,
     )
   }
-}
-
-function asTyped(line: TerminalSnapshot, { typedRecently }: TypedContext) {
-  return { ...line, editedSinceFocus: line.prefix !== '' && typedRecently, terminalMode: true as const }
 }
 
 function anchorOf({ caretRect, elementRect }: FocusSnapshot): Pick<TypedContext, 'anchor' | 'anchorKind'> {

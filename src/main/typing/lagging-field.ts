@@ -1,8 +1,11 @@
 import { hangulToLatin } from '../../shared/hangul/two-set-keyboard.ts'
 import type { FocusSnapshot } from '../../shared/typing/focus-snapshot.ts'
 import { commonPrefixLength } from '../../shared/typing/text/typed-delta.ts'
+import type { HandState } from './hand-state.ts'
 
 const LEAST_COMPARED = 40
+/** As 뷁 has them. */
+const MOST_KEYS_OF_SYLLABLE = 5
 
 /**
  * A busy program answers what its field holds before it has got to the last keys. Whoever then deletes and
@@ -24,12 +27,13 @@ export class LaggingField {
     return old < 0 || (old < knownKeys.length && knownKeys.startsWith(keys.slice(0, old)))
   }
 
-  /** How many of the typed keys its text doesn't show. */
-  missingKeys(snapshot: FocusSnapshot, typedKeys: number): number {
+  /** GTK and Qt don't show an open syllable in the text, and a correction or suggestion would come before it. */
+  keysOfOpenSyllable(snapshot: FocusSnapshot, { mayBeComposing, unreadKeys }: HandState): number {
     const before = beforeCaret(snapshot)
-    if (before === null || this.#known?.field !== fieldOf(snapshot)) return 0
+    if (!mayBeComposing || before === null || this.#known?.field !== fieldOf(snapshot)) return 0
     const shown = before.slice(commonPrefixLength(this.#known.before, before))
-    return Math.max(0, typedKeys - hangulToLatin(shown).length)
+    const missing = unreadKeys - hangulToLatin(shown).length
+    return missing > 0 && missing <= MOST_KEYS_OF_SYLLABLE && !/\p{Script=Latin}$/u.test(before) ? missing : 0
   }
 
   /** The program itself has just sent the keys for this. */

@@ -16,7 +16,7 @@ interface TerminalKeyInput extends HeldModifiers {
 }
 
 /** The line that is being typed in a terminal, as far as it can be told. */
-export interface TerminalSnapshot {
+interface TerminalSnapshot {
   prefix: string
   caretReliable: boolean
   isComposing: boolean
