@@ -33,7 +33,7 @@ export function registerSuggestionHandlers(): void {
   handle('suggestion:getHistory', (request) => suggestions.getHistory(request?.limit), {
     code: ErrorCode.DBQueryFailed,
   })
-  listen('suggestionPopup:accept', (index) => void suggestions.accept(index, { byPointer: true }))
+  listen('suggestionPopup:accept', (index) => void suggestions.accept(index))
   listen('suggestionPopup:dismiss', () => {
     hideSuggestionOverlay()
     suggestions.dismiss()

@@ -1,4 +1,5 @@
 import { causeOf } from '../../shared/errors.ts'
+import { createQueue } from '../../shared/in-turn.ts'
 import type { SuggestionCorrection } from '../../shared/popups/payloads.ts'
 import { alignCorrectionToPrefix, corrected } from '../../shared/suggestions/correction.ts'
 import { joinSuggestion, restAfterTyping, splitFirstWord } from '../../shared/suggestions/joining.ts'
@@ -13,7 +14,7 @@ import type { SuggestionCandidate } from '../../shared/typing/suggestion-state.t
 import { openWord } from '../../shared/typing/text/typed-delta.ts'
 import { normalizeRequestPrefix, normalizeSessionPrefix } from '../../shared/typing/text/writing-context.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
-import { endOfLine, getFieldEditor } from '../insertion/field-editor.ts'
+import { getFieldEditor } from '../insertion/field-editor.ts'
 import {
   getTextInsertService,
   type InsertMethod,
@@ -34,15 +35,12 @@ import type { SuggestionRepository } from './suggestion-history.ts'
 export interface AcceptOptions {
   /** Only the first word; the rest stays on offer. */
   wordOnly?: boolean
-  /** Clicked, which moves no caret. */
-  byPointer?: boolean
 }
 
 const FIRST_CANDIDATE_WAIT_MS = 2500
 const READING_PATIENCE_MS = 1000
+const SYLLABLE_PATIENCE_MS = 400
 const READ_EVERY_MS = 50
-/** The click that accepts arrives here and at the observer within this time. */
-const SAME_MOMENT_MS = 300
 
 const log = getLogger('SuggestionService')
 const refused = (reason: SuggestionSkipReason): SuggestionOutcome => ({ ok: false, reason })
@@ -57,163 +55,69 @@ interface AcceptanceParts {
   readField: () => Promise<TypedContext | null>
 }
 
-interface Accepted extends Required<AcceptOptions> {
-  /** The text that it was suggested for. */
-  prefix: string
-  correction: SuggestionCorrection | null
+interface Acceptance {
+  candidate: SuggestionCandidate
   place: SuggestionPlace
-  isTerminal: boolean
+  /** The field as it was read last. */
+  context: TypedContext
   method: InsertMethod
-  acceptedAt: number
-}
-
-interface Rest {
-  text: string
-  /** The syllable that was open. Some fields forget it when a shortcut takes the keyboard from them. */
-  lost: string
-  reason?: SuggestionSkipReason
-}
-
-interface Insertion {
-  /** Goes in at the caret when there is nothing to correct. */
-  text: string
-  /** Goes in instead of the end of the text that is wrong. */
-  replacement: { correction: SuggestionCorrection; text: string } | null
-  place: SuggestionPlace
-  isTerminal: boolean
-  method: InsertMethod
-  isComposing: boolean
-  mayReplace: () => boolean
+  wordOnly: boolean
 }
 
 /** Puts a suggestion into the application in which the user is writing. */
 export class SuggestionAcceptance {
   readonly #parts: AcceptanceParts
-  /** The last word that was asked for. Words are taken faster than they go in, so that the next press may follow. */
-  #word: Promise<SuggestionOutcome> | null = null
+  /** Words are asked for faster than they go in. */
+  readonly #inTurn = createQueue()
 
   constructor(parts: AcceptanceParts) {
     this.#parts = parts
   }
 
   /** Never fails: what went wrong is in the answer. */
-  async accept(index?: number, options: AcceptOptions = {}): Promise<SuggestionOutcome> {
+  accept(index?: number, { wordOnly = false }: AcceptOptions = {}): Promise<SuggestionOutcome> {
     const { board } = this.#parts
-    const earlier = this.#word
-    if (board.isAccepting && !earlier) return refused('already-visible')
-    board.isAccepting = true
-    const accepting = this.#acceptAfter(earlier, index, options)
-    this.#word = options.wordOnly ? accepting : null
-    const answer = await accepting
-    if (this.#word === accepting) this.#word = null
-    return answer
+    return this.#inTurn(async () => {
+      board.isAccepting = true
+      try {
+        return await this.#accept(index, wordOnly)
+      } catch (thrown) {
+        log.warn(`제안 삽입 예외: ${causeOf(thrown)}`)
+        return refused('generation-failed')
+      } finally {
+        board.isAccepting = false
+        // Until now the suggestion keys were kept from other programs.
+        board.emit('state-changed')
+      }
+    })
   }
 
-  async #acceptAfter(earlier: Promise<SuggestionOutcome> | null, index: number | undefined, options: AcceptOptions) {
-    const { board } = this.#parts
-    if (earlier && !((await earlier).ok && board.isVisible)) return refused('stale')
-    board.isAccepting = true
-    try {
-      return await this.#accept(index, options)
-    } catch (thrown) {
-      log.warn(`제안 삽입 예외: ${causeOf(thrown)}`)
-      return refused('generation-failed')
-    } finally {
-      board.isAccepting = false
-      // Until now the suggestion keys were kept from other programs.
-      board.emit('state-changed')
-    }
-  }
-
-  async #accept(index: number | undefined, { wordOnly = false, byPointer = false }: AcceptOptions) {
+  async #accept(index: number | undefined, wordOnly: boolean): Promise<SuggestionOutcome> {
     const { board, latest } = this.#parts
-    const acceptedAt = steadyNow()
+    if ((await prepareModifiersForPaste()) === 'still-held') {
+      log.warn('제안 수락 취소: 5초 안에 단축키를 떼지 않았다 — 넣으면 Ctrl+Alt+V 가 되므로 넣지 않는다')
+      return this.#giveUp('stale')
+    }
     const candidate = this.#choose(index) ?? ((await this.#hasFirstCandidate()) ? this.#choose(index) : undefined)
-    if (!candidate) {
+    const { place } = board
+    const { context } = latest
+    if (!candidate || !place || !context) {
       log.info(`제안 수락 무시: 표시 중인 후보 없음 (index=${index ?? 'active'})`)
       return refused('already-visible')
     }
-    const context = latest.context
-    if (context?.caretReliable === false) {
+    if (context.caretReliable === false) {
       log.info('제안 수락 거부: 캐럿 위치를 알 수 없고 마지막 편집이 문서 끝이 아니다')
-      board.dismiss('caret-unknown')
-      return refused('caret-unknown')
+      return this.#giveUp('caret-unknown')
     }
-
-    const { session, place } = board
-    if (!place) return refused('stale')
-    // Only the text as it was read tells of a blank behind the last word.
-    const prefix =
-      context && matchesSessionPrefix(session.generatedFor, context.prefix) ? context.prefix : session.generatedFor
-    const correction = session.correction && alignCorrectionToPrefix(prefix, session.correction)
-    if (board.run?.phase === 'filling') {
-      board.endRun()
-      board.emit('updated')
-    }
-
-    if ((await prepareModifiersForPaste()) === 'still-held') {
-      log.warn('제안 수락 취소: 5초 안에 단축키를 떼지 않았다 — 넣으면 Ctrl+Alt+V 가 되므로 넣지 않는다')
-      board.dismiss('stale')
-      return refused('stale')
-    }
-    const isTerminal = context?.terminalMode === true || isTerminalApp(place.appName)
+    const isTerminal = context.terminalMode === true || isTerminalApp(place.appName)
+    const method = isTerminal ? 'keyboard' : configGet('insertMethod')
     // Whoever types on does so behind the suggestion.
-    const method = configGet('insertMethod') === 'keyboard' || isTerminal ? 'keyboard' : 'clipboard'
-    const letUserType = method === 'keyboard' ? () => {} : getTextInsertService().keepUserWaiting()
-    const way = { isTerminal, method, wordOnly, byPointer, acceptedAt } as const
+    const letUserType = method === 'clipboard' ? getTextInsertService().keepUserWaiting() : undefined
     try {
-      return await this.#write(candidate, { prefix, correction, place, ...way })
+      return await this.#write({ candidate, place, context, method, wordOnly })
     } finally {
-      letUserType()
+      letUserType?.()
     }
-  }
-
-  async #write(candidate: SuggestionCandidate, accepted: Accepted): Promise<SuggestionOutcome> {
-    const { board, repository, latest } = this.#parts
-    const { prefix, correction, place, isTerminal, method, wordOnly, byPointer, acceptedAt } = accepted
-    const { session } = board
-    const base = correction ? corrected(prefix, correction) : prefix
-    const whole = joinSuggestion(prefix, candidate.text, candidate.joint)
-    const left = await this.#whatIsLeft(prefix, whole)
-    if (left.reason) {
-      log.info(`제안 수락 취소: 그 사이 입력란이 바뀌었다 (${left.reason})`)
-      board.dismiss(left.reason)
-      return refused(left.reason)
-    }
-    board.dismiss('accepted')
-    board.emit('state-changed')
-
-    // Who typed the first word gets the second.
-    const { word, rest } = wordOnly ? splitFirstWord(left.text) : { word: left.text.trimStart(), rest: '' }
-    const text = left.text.slice(0, left.text.indexOf(word) + word.length)
-    const isUntouched = left.text === whole
-    const joined = isUntouched ? joinSuggestion(base, word, candidate.joint) : text
-    const answer = await this.#insert({
-      text: left.lost + text,
-      replacement: correction && isUntouched ? { correction, text: correction.to + joined } : null,
-      place,
-      isTerminal,
-      method,
-      isComposing: latest.context?.isComposing === true,
-      mayReplace: () => correction !== null && this.#isCaretBehind(correction.from, acceptedAt, byPointer),
-    })
-    if (!answer.ok) return answer
-    if (session.recordId) repository.markSessionAccepted(session.recordId, candidate.text)
-    else repository.markAccepted(candidate.text)
-    if (rest) {
-      board.open(place, {
-        candidates: [{ text: rest, rank: 0 }],
-        generatedFor: normalizeSessionPrefix(base + whole.slice(0, -left.text.length) + joined),
-        targetTotal: 1,
-        provenance: session.provenance,
-      })
-    } else {
-      const { appName, windowTitle } = place
-      const begun = /^\s/.test(whole) ? '' : openWord(base)
-      const source = 'suggestion'
-      getInputTelemetryService().recordExternalText(begun + candidate.text, { appName, windowTitle, source })
-    }
-    return answer
   }
 
   #choose(index: number | undefined): SuggestionCandidate | undefined {
@@ -248,116 +152,122 @@ export class SuggestionAcceptance {
     }
   }
 
-  /**
-   * The field was read some time ago. After any key or click since then it is read again: who typed on gets
-   * the rest of the suggestion, and who moved the caret or selected something gets nothing written over it.
-   */
-  async #whatIsLeft(prefix: string, text: string): Promise<Rest> {
-    const { latest, readField } = this.#parts
-    const { lastKeyAt, lastClickAt } = getInputTelemetryService()
-    if (!latest.context) return { text, lost: '' }
-    const { capturedAt, isBehind } = latest.context
-    const isUntouched = Math.max(lastKeyAt, lastClickAt) <= capturedAt && !isBehind
-    if (isUntouched && !latest.context.isComposing) return { text, lost: '' }
-    const editor = getFieldEditor()
-    if (isUntouched && editor) {
-      const end = endOfLine(prefix)
-      if (await editor.finds(end)) return { text, lost: '' }
-      if (await editor.finds(end.slice(0, -1))) return { text, lost: end.slice(-1) }
+  async #write({ candidate, place, context: known, method, wordOnly }: Acceptance): Promise<SuggestionOutcome> {
+    const { board, budget, repository, latest } = this.#parts
+    const { session } = board
+    // Only the text as it was read tells of a blank behind the last word.
+    const prefix = matchesSessionPrefix(session.generatedFor, known.prefix) ? known.prefix : session.generatedFor
+    const proposed = session.correction && alignCorrectionToPrefix(prefix, session.correction)
+    const base = proposed ? corrected(prefix, proposed) : prefix
+    const whole = joinSuggestion(base, candidate.text, candidate.joint)
+    const field = isInFront(place) ? await this.#readAgain(known, prefix, whole) : 'stale'
+    if (typeof field === 'string') {
+      log.info(`제안 수락 취소: 그 사이 입력란이 바뀌었다 (${field}, app=${place.appName ?? '-'})`)
+      return this.#giveUp(field)
     }
-    const deadline = steadyNow() + READING_PATIENCE_MS
-    while (steadyNow() < deadline) {
-      const context = await readField()
-      if (context?.hasSelection) return { text: '', lost: '', reason: 'selection-active' }
-      const left = context && restAfterTyping(prefix, context.prefix, text)
-      if (left) return { text: left, lost: '' }
-      // Programs tell of a key some time after it.
-      await new Promise((resolve) => setTimeout(resolve, READ_EVERY_MS))
-    }
-    return { text: '', lost: '', reason: 'stale' }
-  }
+    board.dismiss('accepted')
+    board.emit('state-changed')
 
-  /** Whatever came since the text was read must not be deleted for the correction. */
-  #isCaretBehind(text: string, acceptedAt: number, byPointer: boolean): boolean {
-    const { context } = this.#parts.latest
-    if (!context?.prefix.endsWith(text)) return false
-    const { lastKeyAt, lastClickAt } = getInputTelemetryService()
-    const isOwnClick = byPointer && Math.abs(lastClickAt - acceptedAt) < SAME_MOMENT_MS
-    return lastKeyAt <= context.capturedAt && (lastClickAt <= context.capturedAt || isOwnClick)
-  }
-
-  async #insert(insertion: Insertion): Promise<SuggestionOutcome> {
-    const { place, isTerminal } = insertion
-    const { board, budget } = this.#parts
-    const foreground = getForegroundWindowInfo()?.hwnd ?? null
-    if (place.windowHandle !== null && foreground !== null && foreground !== place.windowHandle) {
-      log.info(`제안 수락 취소: 포커스가 다른 창으로 옮겨 감 (app=${place.appName ?? '-'})`)
-      board.lastSkipReason = 'stale'
-      return refused('stale')
-    }
-    // What stands before an open syllable can only be changed by keys, or once the inserted text has closed it.
-    const isOpen = insertion.isComposing && !isTerminal && getFieldEditor() !== null
-    const replaced = isOpen ? null : await this.#replace(insertion)
-    const result = replaced ?? (await insertPlain(insertion))
-    if (isOpen && result.success) await mendBefore(insertion)
-    if (!result.success) {
-      log.warn(`제안 삽입 실패 (method=${result.method}, len=${result.textLength})`)
-      return refused('generation-failed')
-    }
-    log.info(
-      `제안 수락: ${result.textLength}자 삽입${replaced ? ' (오타 교정 포함)' : ''} ` +
-        `(method=${result.method}, app=${place.appName ?? '-'})`,
-    )
+    const { context, left } = field
+    // Who typed the first word gets the second.
+    const { rest } = wordOnly ? splitFirstWord(left.slice(-whole.length)) : { rest: '' }
+    const text = left.slice(0, left.length - rest.length).trimEnd()
+    const correction = left === whole ? proposed : null
+    const result = await insert(text, correction, { context, method })
+    log.info(`제안 수락: ${result.textLength}자 삽입 (method=${result.method}, app=${place.appName ?? '-'})`)
     budget.relaxInterval(steadyNow(), SUGGESTION_DEFAULTS.minIntervalMs)
+    if (session.recordId) repository.markSessionAccepted(session.recordId, candidate.text)
+    else repository.markAccepted(candidate.text)
+    if (rest) {
+      const written = (correction ? corrected(context.prefix, correction) : context.prefix) + text
+      latest.context = { ...context, prefix: written, isComposing: false }
+      board.open(place, {
+        candidates: [{ text: rest, rank: 0 }],
+        generatedFor: normalizeSessionPrefix(written),
+        targetTotal: 1,
+        provenance: session.provenance,
+      })
+    } else {
+      const { appName, windowTitle } = place
+      const begun = /^\s/.test(whole) ? '' : openWord(base)
+      const source = 'suggestion'
+      getInputTelemetryService().recordExternalText(begun + candidate.text, { appName, windowTitle, source })
+    }
     return { ok: true }
   }
 
-  /** Null when there is nothing to correct, or no longer. */
-  async #replace({
-    replacement,
-    isComposing,
-    isTerminal,
-    method,
-    mayReplace,
-  }: Insertion): Promise<InsertResult | null> {
-    if (!replacement || !mayReplace()) return null
-    const observer = getInputTelemetryService()
-    const { correction, text } = replacement
-    const deletions = countDeletions(correction.from)
-    const result = await getTextInsertService().replaceBeforeCaret(deletions, text, method, {
-      commitComposition: isComposing,
-      canApply: mayReplace,
-      replaced: isTerminal ? undefined : correction.from,
+  /**
+   * The field was read some time ago. After any key or click since then it is read again: who typed on gets
+   * what is left of the suggestion, and who moved the caret or selected something gets nothing written over it.
+   */
+  async #readAgain(
+    known: TypedContext,
+    prefix: string,
+    text: string,
+  ): Promise<{ context: TypedContext; left: string } | SuggestionSkipReason> {
+    const { readField } = this.#parts
+    const startedAt = steadyNow()
+    const isSettled = isUntouched(known) && !known.isBehind && !known.isComposing
+    let context = isSettled ? known : await readField()
+    for (;;) {
+      if (context?.hasSelection) return 'selection-active'
+      const waited = steadyNow() - startedAt
+      // Some fields forget an open syllable when a shortcut takes the keyboard from them.
+      const isForgotten = known.isComposing && waited > SYLLABLE_PATIENCE_MS
+      const there = isForgotten ? prefix.slice(0, -1) : prefix
+      const left = context && restAfterTyping(there, context.prefix, prefix.slice(there.length) + text)
+      if (context && left) return { context, left }
+      if (waited > READING_PATIENCE_MS) return 'stale'
+      // Programs tell of a key some time after it.
+      await new Promise((resolve) => setTimeout(resolve, READ_EVERY_MS))
+      context = await readField()
+    }
+  }
+
+  #giveUp(reason: SuggestionSkipReason): SuggestionOutcome {
+    this.#parts.board.dismiss(reason)
+    return refused(reason)
+  }
+}
+
+/** Over what it corrects, where that still stands. */
+async function insert(
+  text: string,
+  correction: SuggestionCorrection | null,
+  { context, method }: Pick<Acceptance, 'context' | 'method'>,
+): Promise<InsertResult> {
+  const observer = getInputTelemetryService()
+  const isPasted = method === 'clipboard'
+  // A field that can be edited takes it in front of the keys that wait.
+  if (correction || (isPasted && getFieldEditor())) {
+    const { from, to } = correction ?? { from: '', to: '' }
+    const deletions = countDeletions(from)
+    const result = await getTextInsertService().replaceBeforeCaret(deletions, to + text, method, {
+      ...(correction && { commitComposition: context.isComposing, canApply: () => isUntouched(context) }),
+      replaced: from,
       keepsUserWaiting: true,
       beforeApply: (keys) => observer.expectProgrammaticKeys(keys),
     })
-    if (!result.success) return null
-    observer.applyProgrammaticReplacement(deletions, text)
-    return result
+    if (result.success) {
+      observer.applyProgrammaticReplacement(deletions, to + text)
+      return result
+    }
   }
-}
-
-async function insertPlain({ text, method }: Insertion): Promise<InsertResult> {
-  const observer = getInputTelemetryService()
   const lineLength = observer.currentTerminalPrefixLength()
-  const isPasted = method === 'clipboard'
-  let result = isPasted && getFieldEditor() ? await getTextInsertService().insertAhead(text) : null
-  if (!result?.success) {
-    if (isPasted) observer.expectProgrammaticKeys(PASTE_KEYS)
-    result = await getTextInsertService().insertText(text, method)
-  }
-  if (result.success) observer.applyProgrammaticReplacement(0, text, lineLength)
+  if (isPasted) observer.expectProgrammaticKeys(PASTE_KEYS)
+  const result = await getTextInsertService().insertText(text, method)
+  observer.applyProgrammaticReplacement(0, text, lineLength)
   return result
 }
 
-async function mendBefore({ text, replacement }: Insertion): Promise<void> {
-  if (!replacement) return
-  const { from, to } = replacement.correction
-  const replaced = from + text
-  await getTextInsertService().replaceBeforeCaret(countDeletions(replaced), to + text, 'clipboard', {
-    replaced,
-    unlessTyping: true,
-  })
+function isInFront({ windowHandle }: SuggestionPlace): boolean {
+  const foreground = getForegroundWindowInfo()?.hwnd ?? null
+  return windowHandle === null || foreground === null || foreground === windowHandle
+}
+
+function isUntouched({ capturedAt }: TypedContext): boolean {
+  const { lastKeyAt, lastClickAt } = getInputTelemetryService()
+  return Math.max(lastKeyAt, lastClickAt) <= capturedAt
 }
 
 /** One backspace takes a whole character, however many units it has. */

@@ -69,7 +69,9 @@ beforeEach(async () => {
   }
   const service = getTextInsertService()
   vi.spyOn(service, 'insertText').mockImplementation(done)
-  vi.spyOn(service, 'replaceBeforeCaret').mockImplementation((count, text) => done(`⌫${count} ${text}`))
+  vi.spyOn(service, 'replaceBeforeCaret').mockImplementation(async (count, text, _method, options) =>
+    options?.canApply?.() === false ? ({ success: false } as never) : done(`⌫${count} ${text}`),
+  )
   suggestions = new SuggestionService()
   suggestions.on('cleared', ({ reason }) => cleared.push(reason))
   suggestions.handleTypingContext(contextOf('Hi'))
@@ -312,6 +314,22 @@ test.each<[string, string, Partial<TypedContext>, string[], string?]>([
   const accepting = suggestions.accept()
   await pass(2000)
   expect([await accepting, inserted]).toEqual([reason ? { ok: false, reason } : { ok: true }, expected])
+})
+
+test.each([
+  ['that the field forgets for the shortcut is written again', 2000, '는 같이 가자'],
+  ['that the field shows late is not', 100, ' 같이 가자'],
+])('an open syllable %s', async (_case, shownAfterMs, expected) => {
+  answers = [' 같이 가자']
+  read('내일 저녁에 만나는', { isComposing: true })
+  await pass(1500)
+  const shownAt = Date.now() + shownAfterMs
+  vi.spyOn(getInputTelemetryService(), 'readField').mockImplementation(async () =>
+    contextOf(Date.now() < shownAt ? '내일 저녁에 만나' : '내일 저녁에 만나는'),
+  )
+  const accepting = suggestions.accept()
+  await pass(1000)
+  expect([await accepting, inserted]).toEqual([{ ok: true }, [expected]])
 })
 
 test('the word that a suggestion ends is learned whole', async () => {
