@@ -165,7 +165,7 @@ test('everything arrives in LibreOffice, also in a spreadsheet that was left and
   await until('a selected word', () => editLinuxField({ step: 'select', from: 'End' }))
   await editLinuxField({ step: 'unselect' })
   await display.type('s')
-  await until('the whole word', () => editLinuxField({ step: 'find', from: 'Ends' }))
+  await until('the whole word', () => editLinuxField({ step: 'await', to: 'Ends' }))
 
   const { pid: editor = 0 } = await desktop.openEditor()
   await display.type(LONG_WORDS)
@@ -185,7 +185,7 @@ test('everything arrives in LibreOffice, also in a spreadsheet that was left and
   await display.type('F')
   await editLinuxField({ step: 'restore selection' })
   await display.type('ew')
-  await until('all letters', () => editLinuxField({ step: 'find', from: 'Few' }))
+  await until('all letters', () => editLinuxField({ step: 'await', to: 'Few' }))
   await desktop.open('LibreOffice Calc', OFFICE, '--calc', '--norestore', '--nologo')
   await display.type('1')
   await display.press('Return')

@@ -114,11 +114,6 @@ export class FieldEditing {
     return isSelected
   }
 
-  /** Whether this text comes to stand before the caret of the field that has the focus. */
-  async finds(text: string): Promise<boolean> {
-    return (await this.#open()) !== null && this.awaits(text)
-  }
-
   /** Whether this text stands before the caret by now, and not as the end of what a paste is still to replace. */
   awaits(text: string): Promise<boolean> {
     const isThere = async () => (await this.#hasBeforeCaret(text)) && !(await this.#hasSelection())

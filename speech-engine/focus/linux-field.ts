@@ -37,7 +37,6 @@ export async function readLinuxField(): Promise<Reading> {
 export async function editLinuxField({ step, from = '', to = '' }: Record<string, string>): Promise<unknown> {
   const editing = (await listenToLinuxDesktop())?.editing
   if (step === 'replace') return (await editing?.replace(from, to)) ?? 'refused'
-  if (step === 'find') return (await editing?.finds(from)) ?? false
   if (step === 'note selection') return (await editing?.noteSelection()) ?? false
   if (step === 'restore selection') return (await editing?.restoreSelection()) ?? false
   if (step === 'select') return (await editing?.select(from)) ?? false

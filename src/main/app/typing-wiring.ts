@@ -124,7 +124,6 @@ const fieldEditor: FieldEditor = {
   replace: async (from, to) => ((await editField({ step: 'replace', from, to })) as FieldEdit | null) || 'refused',
   noteSelection: async () => (await editFieldOnceAwake({ step: 'note selection' })) === true,
   restoreSelection: async () => void (await editFieldOnceAwake({ step: 'restore selection' })),
-  finds: async (from) => (await editField({ step: 'find', from })) === true,
   select: async (from) => (await editField({ step: 'select', from })) === true,
   awaits: async (to) => (await editField({ step: 'await', to })) === true,
   shows: async (end) => (await editField({ step: 'look', to: end })) === true,

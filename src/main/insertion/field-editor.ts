@@ -13,8 +13,6 @@ export interface FieldEditor {
    */
   noteSelection(): Promise<boolean>
   restoreSelection(): Promise<void>
-  /** Whether this text stands before the caret, or soon does. */
-  finds(text: string): Promise<boolean>
   /** Whether this text stands before the caret, and is selected now. */
   select(text: string): Promise<boolean>
   /** Whether this text has come to stand before the caret. */

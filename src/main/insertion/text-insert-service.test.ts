@@ -320,7 +320,6 @@ test.each<[what: string, edit: FieldEdit | Error, isSelected: boolean, steps: st
       },
       noteSelection: async () => false,
       restoreSelection: async () => {},
-      finds: async () => true,
       async select(text) {
         steps.push(`select ${text}`)
         return isSelected

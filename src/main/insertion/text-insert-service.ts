@@ -98,11 +98,6 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
     return this.runExclusive(() => this.#replace({ ...options, deleteCount, text, method, target }))
   }
 
-  /** Puts it in front of all that the user has typed since `keepUserWaiting`; skipped where the field takes no text so. */
-  insertAhead(text: string): Promise<InsertResult> {
-    return this.replaceBeforeCaret(0, text, 'clipboard', { replaced: '', keepsUserWaiting: true })
-  }
-
   /** Until the returned function is called, or for a second, where the display can do so. */
   keepUserWaiting(): () => void {
     const { keyboard } = this.#ports
