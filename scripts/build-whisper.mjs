@@ -5,6 +5,7 @@ import { copyFileSync, existsSync, globSync, mkdirSync, readFileSync, renameSync
 import { connect, createServer } from 'node:net'
 import { availableParallelism, constants, devNull, getPriority, setPriority } from 'node:os'
 import { basename, join } from 'node:path'
+import { setTimeout as pause } from 'node:timers/promises'
 import { prepareSystem, root } from './setup.mjs'
 
 /**
@@ -32,28 +33,31 @@ const PROCESSORS = {
 }
 const ABILITIES = PROCESSORS.avx512
 
+const LOOK_EVERY_MS = 200
+
 /**
  * For whoever is about to speak: the ready build of npm takes half a minute for a sentence. Answers when the first of
  * ours can be used, or there will be none. The others are made behind it, and give way to everything else.
  */
 export async function prepareWhisper() {
   if (`${process.platform}-${process.arch}` !== 'linux-x64' || isCurrent('linux-x64')) return
-  console.error('Preparing speech recognition …')
-  const child = spawn(process.execPath, [import.meta.filename], { detached: true, stdio: ['ignore', 'pipe', 'ignore'] })
-  await Promise.race([once(child.stdout, 'data'), once(child, 'close')])
-  if (child.exitCode === null) setPriority(child.pid, constants.priority.PRIORITY_LOW)
-  child.stdout.destroy()
+  const child = spawn(process.execPath, [import.meta.filename], { detached: true, stdio: 'ignore' })
+  const isRunning = () => child.exitCode === null && child.signalCode === null
+  if (!isUsable('linux-x64')) console.error('Preparing speech recognition …')
+  // The build may be that of an earlier start, for whose end the child waits.
+  while (isRunning() && !isUsable('linux-x64')) await pause(LOOK_EVERY_MS)
+  if (isRunning()) setPriority(child.pid, constants.priority.PRIORITY_LOW)
   child.unref()
 }
 
 const folderOf = (system) => join(root, 'dist/whisper', system)
 const stampIn = (folder) => join(folder, 'sources.sha256')
+const readStamp = (folder) => (existsSync(stampIn(folder)) ? readFileSync(stampIn(folder), 'utf8') : '')
 
 /** Whether there is a build, and it is of today's sources. */
-export function isCurrent(system) {
-  const stamp = stampIn(folderOf(system))
-  return existsSync(stamp) && readFileSync(stamp, 'utf8') === fingerprintOfSources()
-}
+export const isCurrent = (system) => readStamp(folderOf(system)) === fingerprintOfSources()
+/** Whether there is at least the first part of it. */
+const isUsable = (system) => readStamp(folderOf(system)).startsWith(fingerprintOfSources())
 
 /** Does nothing when the last build is still right. */
 export async function buildWhisper(system) {
@@ -63,7 +67,7 @@ export async function buildWhisper(system) {
   try {
     if (isCurrent(system)) return
     // An older one doesn't understand today's engine; until this is done, the ready build of npm is used.
-    rmSync(folder, { recursive: true, force: true })
+    if (!isUsable(system)) rmSync(folder, { recursive: true, force: true })
     const fingerprint = fingerprintOfSources()
     const fresh = `${folder}.new`
     rmSync(fresh, { recursive: true, force: true })
@@ -71,8 +75,8 @@ export async function buildWhisper(system) {
     for (const processor of Object.keys(PROCESSORS)) {
       await buildInto(fresh, system, processor)
       if (!existsSync(folder)) {
+        writeFileSync(stampIn(fresh), `${fingerprint} in part`)
         renameSync(fresh, folder)
-        console.log('Whisper can be used from now on')
       } else for (const file of globSync(join(fresh, '*'))) renameSync(file, join(folder, basename(file)))
       mkdirSync(fresh, { recursive: true })
     }
