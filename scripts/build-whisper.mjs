@@ -47,6 +47,9 @@ export async function prepareWhisper() {
   // The build may be that of an earlier start, for whose end the child waits.
   while (isRunning() && !isUsable('linux-x64')) await pause(LOOK_EVERY_MS)
   if (isRunning()) setPriority(child.pid, constants.priority.PRIORITY_LOW)
+  else if (!isUsable('linux-x64')) {
+    console.error('That failed: each dictated sentence takes half a minute. "node scripts/build-whisper.mjs" says why.')
+  }
   child.unref()
 }
 

@@ -107,12 +107,8 @@ export function prepareSystem(purpose) {
   if (missing.length === 0) return
   console.error(`These system packages are missing: ${missing.join(' ')}`)
   console.error(`On Debian or Ubuntu: sudo apt-get install ${missing.join(' ')}`)
-  // Without the others the program starts, and says itself what it can't do, but not why it is slow.
+  // Without the others the program starts, and says itself what it can't do.
   if (purpose !== 'start') process.exit(1)
-  const tools = Object.keys(FOR_BUILDING)
-  if (tools.some((name) => missing.includes(name))) {
-    console.error(`Without ${tools.join(', ')} each dictated sentence takes half a minute.`)
-  }
 }
 
 const canHaveWine = process.platform === 'linux' && process.arch === 'x64'
