@@ -144,6 +144,7 @@ test.each([
   ['ㅣㄷㅅ ㅡㄷ 애 소ㅑㄴ ', 'let me do this '],
   ["ㅑ'ㅡ 해ㅑㅜㅎ 새 재가 ㅜㅐㅈ ", "I'm going to work now "],
   ['솓 쨔소 ', 'the With '],
+  ['랴ㅣㅅㄷㄱ ㅠㅛ ㅅㅁㅎ ', 'filter by tag '],
   ['ㄹㄲㄸㄸ ', 'FREE '],
   ['keyㅠㅐㅁㄱㅇ ', 'keyboard '],
   ['meetinㅎ in새 ', 'meeting into '],

@@ -38,7 +38,8 @@ export function detectHangulTypedLatin(word: string, words: WordKnowledge): Layo
   const isShifted = /[A-Z]/.test(keys) && COMMON_TECH_ACRONYMS.has(keys.toLowerCase()) && !isCommonEnglishWord(keys)
   const isAcronym = isShifted || isAlwaysCapital(keys)
   if (!isAcronym && (words.isKorean(word) || isDrawnOut(word) || SHORT_JAMO.test(word))) {
-    return isCommonEnglishWord(keys) ? { text: keys, evidence: 0 } : null
+    const isEnglish = isCommonEnglishWord(keys) || (word.length === 3 && words.isEnglish(keys))
+    return isEnglish ? { text: keys, evidence: 0 } : null
   }
   // "serverdp" could be a compound of some language.
   const mixed = isAcronym || words.isWholeLatin(keys) ? null : splitAtKorean(word, words)
