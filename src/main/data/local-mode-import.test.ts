@@ -60,6 +60,18 @@ test('what is made while signed out joins the account that was left, when it com
   expect(queued).toEqual(['history before', 'history after ann', 'memo_tags after ann|work', 'history after bob'])
 })
 
+test('nor does an earlier version leave them to the account that was the first', async () => {
+  openForUser('ann')
+  await importLocalModeData()
+  openLocal()
+  client().exec("INSERT INTO sync_state VALUES ('lastAccount', 'bob', 1)")
+  add('of bob')
+  openForUser('ann')
+  expect(await importLocalModeData()).toBeUndefined()
+  openForUser('bob')
+  expect((await importLocalModeData())?.imported).toBe(1)
+})
+
 test('a copy that fails is made at the next sign-in, and into no other account', async () => {
   add('1')
   openForUser('ann')
