@@ -22,6 +22,11 @@ test.each([
   expect(acceptPolished(said, `Sure, here is the corrected text: ${polished}`)).toBe(polished)
 })
 
+test('what a model says before a text goes also where the text loses its label', () => {
+  const polished = 'Note – buy milk and bread on the way home.'
+  expect(acceptPolished('note: buy milk and bread on the way home', `Here is the text: ${polished}`)).toBe(polished)
+})
+
 const SAID = 'Can you send me the the report from last week? We meet at 10.'
 test.each([
   ['an answer', 'I can send you the report from last week. We meet at 10.'],

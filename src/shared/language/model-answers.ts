@@ -89,15 +89,15 @@ function unquoted(source: string, text: string): string {
   return QUOTED.test(source.trim()) ? text : text.replace(QUOTED, '$1').trim()
 }
 
-/** "Sure, here is the corrected text: …", in any language: nothing of it was said. */
-function withoutLeadIn(said: string, answer: string): string {
-  const [leadIn = ''] = /^[^\n]+?[:：]\s+/.exec(answer) ?? []
-  const text = answer.slice(leadIn.length)
-  const isSaid = shareKnown(leadIn, said) >= 0.3 || (COLON.test(said) && !COLON.test(text))
-  return isSaid ? answer : text
-}
+const leadInOf = (text: string) => /^[^\n]+?[:：]\s+/.exec(text)?.[0] ?? ''
 
-const COLON = /[:：]\s/
+/** "Sure, here is the corrected text: …", in any language: nothing of it was said. A label that was may be written anew. */
+function withoutLeadIn(said: string, answer: string): string {
+  const leadIn = leadInOf(answer)
+  const text = answer.slice(leadIn.length)
+  const isLabel = leadIn.length < 2 * leadInOf(said).length && !leadInOf(text)
+  return isLabel || shareKnown(leadIn, said) >= 0.3 ? answer : text
+}
 
 function lettersOf(text: string): string {
   return text
