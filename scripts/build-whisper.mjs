@@ -136,8 +136,9 @@ function fingerprintOfSources() {
   return hash.digest('hex')
 }
 
-/** One build at a time; the name is free again when its holder ends, however it ends. */
-async function reserve(name) {
+/** One build at a time; the name is free again when its holder ends, however it ends. Only Linux has such names. */
+export async function reserve(name) {
+  if (process.platform !== 'linux') return () => {}
   const address = `\0${createHash('sha256').update(name).digest('hex')}`
   for (;;) {
     const waiting = new Set()

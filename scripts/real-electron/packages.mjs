@@ -3,6 +3,7 @@ import { createHash } from 'node:crypto'
 import { cpSync, existsSync, mkdirSync, readFileSync, renameSync, rmSync } from 'node:fs'
 import { join } from 'node:path'
 import { promisify } from 'node:util'
+import { reserve } from '../build-whisper.mjs'
 import { cache } from './places.ts'
 
 const run = promisify(execFile)
@@ -19,13 +20,19 @@ export function keep(path, make) {
 
 async function makeOnce(path, make) {
   if (existsSync(path)) return path
-  // What was broken off must not be taken for whole.
-  const unfinished = `${path}.part`
-  rmSync(unfinished, { recursive: true, force: true })
-  mkdirSync(cache, { recursive: true })
-  await make(unfinished)
-  renameSync(unfinished, path)
-  return path
+  const release = await reserve(path)
+  try {
+    if (existsSync(path)) return path
+    // What was broken off must not be taken for whole.
+    const unfinished = `${path}.part`
+    rmSync(unfinished, { recursive: true, force: true })
+    mkdirSync(cache, { recursive: true })
+    await make(unfinished)
+    renameSync(unfinished, path)
+    return path
+  } finally {
+    release()
+  }
 }
 
 /** Fetches what `packages` names; npm checks the hash of each. */
