@@ -155,6 +155,14 @@ describe('on a display', () => {
     expect(summary()).toEqual(['dictation pressed false', 'dictation released false'])
   })
 
+  test('a dictation begins although the last one is pasted just then', async () => {
+    onTestFinished(async () => void (await run('setxkbmap', ['-layout', 'us', '-option', ''])))
+    await run('setxkbmap', ['-layout', 'kr', '-option', 'korean:ralt_hangul'])
+    await keys('keydown', RIGHT_ALT, 'sleep', '0.1', 'key', 'ctrl+v', 'sleep', '0.5', 'keyup', RIGHT_ALT)
+    await heard(2)
+    expect(summary()).toEqual(['dictation pressed false', 'dictation released false'])
+  })
+
   test('fires by the exact modifiers, and tells the windows no more than the action', async () => {
     const window = new BrowserWindow()
     await keys('key', 'v', 'key', 'ctrl+shift+v')

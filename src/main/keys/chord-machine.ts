@@ -97,8 +97,10 @@ export class ChordStateMachine {
   }
 
   /** Every keyboard press, bound or not, before `keyDown`: a character ends the doubt about AltGr. */
-  noteKeyDown(vk: number | null): void {
-    if (vk === null || !isModifierKeyCode(vk)) this.#cancelPending()
+  noteKeyDown(vk: number | null, isShortcut = false): void {
+    if (vk !== null && isModifierKeyCode(vk)) return
+    // It writes nothing, and may be the program's own that pastes the last dictation.
+    if (!isShortcut || !this.#pending?.press.isForTyping) this.#cancelPending()
   }
 
   /** `struckAt` is the keyboard's own time: after a standstill, old presses arrive all at once. */

@@ -182,7 +182,9 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
   #onKeyDown(event: HookEvents['keydown']): void {
     const press = this.keyboard.keyDown(event)
     if (!press || this.#isPaused) return
-    this.#machine.noteKeyDown(press.vk)
+    // On Windows AltGr shows itself as Ctrl and Alt.
+    const isShortcut = event.ctrlKey && !(event.altKey && process.platform === 'win32')
+    this.#machine.noteKeyDown(press.vk, isShortcut)
     if (press.key) this.#machine.keyDown(press.key, { isForTyping: press.isForTyping, struckAt: struckAt(event) })
   }
 
