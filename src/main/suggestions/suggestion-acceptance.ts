@@ -238,12 +238,13 @@ async function insert(
 ): Promise<InsertResult> {
   const observer = getInputTelemetryService()
   const isPasted = method === 'clipboard'
-  // A field that can be edited takes it in front of the keys that wait.
-  if (correction || (isPasted && getFieldEditor())) {
+  // A field that can be edited takes it in front of the keys that wait. An open syllable has been closed for that.
+  const isEdited = isPasted && getFieldEditor() !== null
+  if (correction || isEdited) {
     const { from, to } = correction ?? { from: '', to: '' }
     const deletions = countDeletions(from)
     const result = await getTextInsertService().replaceBeforeCaret(deletions, to + text, method, {
-      ...(correction && { commitComposition: context.isComposing, canApply: () => isUntouched(context) }),
+      ...(!isEdited && { commitComposition: context.isComposing, canApply: () => isUntouched(context) }),
       replaced: from,
       keepsUserWaiting: true,
       beforeApply: (keys) => observer.expectProgrammaticKeys(keys),

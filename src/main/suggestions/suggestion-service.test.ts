@@ -1,10 +1,11 @@
 import { BrowserWindow } from 'electron'
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import type { TypoReplacementPlan } from '../../shared/correction/replacement-plan.ts'
 import { typedContext } from '../../shared/typing/test-context.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { getDatabase, openLocal } from '../data/database.ts'
 import { dataFolderPerTest } from '../data/test-folder.ts'
+import { type FieldEditor, setFieldEditor } from '../insertion/field-editor.ts'
 import { getTextInsertService } from '../insertion/text-insert-service.ts'
 import { getLocalLLMService } from '../language/local-llm-service.ts'
 import type { LlmGenerateOptions } from '../language/types.ts'
@@ -282,10 +283,14 @@ test('what is accepted goes in whole or word by word, and the keys stay taken un
   expect(await suggestions.accept()).toEqual({ ok: false, reason: 'already-visible' })
 })
 
-test.each([
+test.each<[string, number, string, FieldEditor?]>([
   ['in the same step', 0, '⌫7 receive it soon'],
   ['never over what was typed meanwhile', 1, ' it soon'],
-])('a typo is corrected %s', async (_case, keyAfterMs, expected) => {
+  ['in front of what was typed meanwhile, where that waits', 1, '⌫7 receive it soon', {} as FieldEditor],
+])('a typo is corrected %s', async (_case, keyAfterMs, expected, editor) => {
+  setFieldEditor(editor ?? (null as never))
+  onTestFinished(() => setFieldEditor(null as never))
+  vi.spyOn(getTextInsertService(), 'keepUserWaiting').mockReturnValue(() => {})
   const plan: TypoReplacementPlan = {
     deleteCount: 7,
     originalText: 'recieve',
