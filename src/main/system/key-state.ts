@@ -46,7 +46,7 @@ export function trackModifierKeys(): void {
   })
 }
 
-/** For moments after which releases don't arrive, as when the screen locks. */
+/** Their releases may have been lost. */
 function forgetHeldModifiers(): void {
   trackedModifiers.clear()
   trackedChordKeys.clear()
