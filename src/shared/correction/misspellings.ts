@@ -80,7 +80,7 @@ function fixFinals(word: string): string {
     splitSyllable(syllable)?.[2] === final ? String.fromCharCode(syllable.charCodeAt(0) + 1) : syllable
   return word
     .replace(/[가-힣](?=니[다까]$)/, next('ㅁ'))
-    .replace(/(?![셋엣])[가-힣](?=[습어었으을음는지고다네던죠거기나냐니더군][가-힣]*$)/g, next('ㅅ'))
+    .replace(/(?![셋엣]|^셧)[가-힣](?=[습어었으을음는지고다네던죠거기나냐니더군][가-힣]*$)/g, next('ㅅ'))
 }
 
 export function fixImpossibleKorean(word: string, { isKorean }: Pick<WordKnowledge, 'isKorean'>): string | null {
