@@ -29,7 +29,10 @@ export function showRecordingTip(state: TipState, details?: TipDetails): void {
 
 /** Neither moves nor shows the tip. */
 export function updateRecordingTipState(state: TipState, details?: TipDetails): void {
-  if (!recordingTip.peek()) return
+  const window = recordingTip.peek()
+  if (!window) return
+  // While recording, a click on it cancels. Later one is meant for what lies below.
+  window.setIgnoreMouseEvents(state !== 'recording')
   lastState = { state, _i18n: getPopupI18nStrings(), ...details }
   recordingTip.send('window:tipStateChanged', lastState)
 }
