@@ -239,16 +239,8 @@ const chooseTheme: Action = (pick) => {
 }
 
 /** These join the account also when they are made while it is signed out. */
-const RECORDS = [
-  addEntry,
-  dictateEntry,
-  addTerm,
-  addMeeting,
-  addMemo,
-  addInstruction,
-  addDocumentTemplate,
-  addDictationTemplate,
-]
+const RECORDS = [addEntry, dictateEntry, addTerm, addMeeting, addMemo]
+const OWN_FORMS = [addInstruction, addDocumentTemplate, addDictationTemplate]
 const ENTRY_CHANGES = [editEntry, nameEntry, starEntry]
 const CHANGES = [
   ...ENTRY_CHANGES,
@@ -267,7 +259,16 @@ const CHANGES = [
 const DELETIONS = [deleteEntry, deleteMeeting, deleteTerm, removeDocument, removeKnowledge]
 const CHOICES = [editPreset, chooseTheme, chooseInstruction]
 /** What is written again while it is being sent finds more faults than what is new. */
-const ACTIONS = [...RECORDS, writeDocument, addKnowledge, ...CHANGES, ...CHANGES, ...DELETIONS, ...CHOICES]
+const ACTIONS = [
+  ...RECORDS,
+  ...OWN_FORMS,
+  writeDocument,
+  addKnowledge,
+  ...CHANGES,
+  ...CHANGES,
+  ...DELETIONS,
+  ...CHOICES,
+]
 
 /** Does one thing that a user may do, chosen by three numbers from 0 to 1. */
 export function actAtRandom([kind = 0, which = 0, what = 0]: number[], text: string): void {
