@@ -8,14 +8,16 @@ import { keepTypingMode } from './typing-mode.ts'
 
 vi.mock('../system/x11/keys.ts', () => ({ pressKoreanModeKeyOnX11: vi.fn(() => true) }))
 
-type Press = [heldFor: number, repeats?: number]
+type Press = [heldFor: number, fires?: 'once' | 'double press', repeats?: number]
 
-test.each<[string, Press[], fired: { isDoublePress: boolean }, isGivenBack: boolean]>([
-  ['a hold', [[1900]], { isDoublePress: false }, true],
-  ['a hold that repeated once', [[1900, 1]], { isDoublePress: false }, false],
-  ['a slow press for the typing', [[800]], { isDoublePress: false }, false],
-  ['a tap and a hold', [[80], [700]], { isDoublePress: true }, false],
-])('after %s', (_, presses, { isDoublePress }, isGivenBack) => {
+test.each<[string, Press[], isGivenBack: boolean]>([
+  ['a hold', [[1900, 'once']], true],
+  ['a hold that repeated once', [[1900, 'once', 1]], false],
+  ['a slow press for the typing', [[800, 'once']], false],
+  ['a tap and a hold', [[80], [700, 'double press']], false],
+  ['a tap that ends what went on hands-free', [[80, 'once']], true],
+  ['two of them', [[80, 'once'], [80]], false],
+])('after %s', (_, presses, isGivenBack) => {
   vi.useFakeTimers()
   vi.mocked(pressKoreanModeKeyOnX11).mockClear()
   const keys = new KeyBindingService()
@@ -26,15 +28,15 @@ test.each<[string, Press[], fired: { isDoublePress: boolean }, isGivenBack: bool
   }
   tell('keydown', VK.A)
   vi.advanceTimersByTime(1000)
-  let durationMs = 0
-  for (const [heldFor, repeats = 0] of presses) {
-    for (let count = 0; count <= repeats; count += 1) tell('keydown', VK.AltRight)
-    vi.advanceTimersByTime(heldFor)
-    tell('keyup', VK.AltRight)
-    durationMs = heldFor
-  }
   const action = { actionId: 'dictation', holdMode: true, binding: kb(VK.AltRight), timestamp: 0 } as const
-  keys.emit('triggered', { ...action, type: 'released', isDoublePress, durationMs })
-  vi.advanceTimersByTime(100)
+  for (const [durationMs, fires, repeats = 0] of presses) {
+    for (let count = 0; count <= repeats; count += 1) tell('keydown', VK.AltRight)
+    vi.advanceTimersByTime(durationMs)
+    tell('keyup', VK.AltRight)
+    if (fires) {
+      keys.emit('triggered', { ...action, type: 'released', isDoublePress: fires === 'double press', durationMs })
+    }
+  }
+  vi.advanceTimersByTime(1000)
   expect(pressKoreanModeKeyOnX11).toHaveBeenCalledTimes(isGivenBack ? 1 : 0)
 })

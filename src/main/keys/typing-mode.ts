@@ -38,10 +38,13 @@ export function keepTypingMode(keys: KeyBindingService): void {
   })
   keys.on('triggered', ({ type, binding, isDoublePress, durationMs }) => {
     if (type !== 'released' || bindingKey(binding) !== MODE_KEY) return
-    if (!isDoublePress && durationMs < DICTATION_MS) return
-    setTimeout(() => {
+    // A tap is told of only where it ends what went on hands-free. Many press twice then, which changes the mode back.
+    const isTap = durationMs < TYPING_KEY_GRACE_MS
+    if (!isTap && !isDoublePress && durationMs < DICTATION_MS) return
+    const giveBack = () => {
       if (memory.isChanged() && pressModeKey()) keys.keyboard.ignoreNextPress(VK.AltRight)
-    }, MODE_CHANGES_MS)
+    }
+    setTimeout(giveBack, isTap ? TIMING.DOUBLE_PRESS_DURATION : MODE_CHANGES_MS)
   })
 }
 
