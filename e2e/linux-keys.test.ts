@@ -155,10 +155,10 @@ describe('on a display', () => {
     expect(summary()).toEqual(['dictation pressed false', 'dictation released false'])
   })
 
-  test('a dictation begins although the last one is pasted just then', async () => {
+  test.each(['ctrl+v', 'shift+Insert'])('a dictation begins although %s pastes the last one', async (paste) => {
     onTestFinished(async () => void (await run('setxkbmap', ['-layout', 'us', '-option', ''])))
     await run('setxkbmap', ['-layout', 'kr', '-option', 'korean:ralt_hangul'])
-    await keys('keydown', RIGHT_ALT, 'sleep', '0.1', 'key', 'ctrl+v', 'sleep', '0.5', 'keyup', RIGHT_ALT)
+    await keys('keydown', RIGHT_ALT, 'sleep', '0.1', 'key', paste, 'sleep', '0.5', 'keyup', RIGHT_ALT)
     await heard(2)
     expect(summary()).toEqual(['dictation pressed false', 'dictation released false'])
   })

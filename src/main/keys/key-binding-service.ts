@@ -1,7 +1,7 @@
 import { EventEmitter } from 'node:events'
 import { causeOf, ErrorCode, errorFrom, type VyraError } from '../../shared/errors.ts'
 import { KEYBINDING_ACTIONS } from '../../shared/keys/actions.ts'
-import { normalizeBinding } from '../../shared/keys/binding.ts'
+import { normalizeBinding, VK } from '../../shared/keys/binding.ts'
 import { configGet, loadKeyBindings, onConfigChanged } from '../settings/config-service.ts'
 import type { HookEvents } from '../system/desktop-input.ts'
 import { acquireGlobalInputHook, onceHookIsAllowed, onGlobalInput } from '../system/global-input-hook.ts'
@@ -182,8 +182,8 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
   #onKeyDown(event: HookEvents['keydown']): void {
     const press = this.keyboard.keyDown(event)
     if (!press || this.#isPaused) return
-    // On Windows AltGr shows itself as Ctrl and Alt.
-    const isShortcut = event.ctrlKey && !(event.altKey && process.platform === 'win32')
+    // Terminals paste with Shift+Insert. On Windows AltGr shows itself as Ctrl and Alt.
+    const isShortcut = press.vk === VK.Insert || (event.ctrlKey && !(event.altKey && process.platform === 'win32'))
     this.#machine.noteKeyDown(press.vk, isShortcut)
     if (press.key) this.#machine.keyDown(press.key, { isForTyping: press.isForTyping, struckAt: struckAt(event) })
   }
