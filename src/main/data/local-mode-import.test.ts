@@ -101,6 +101,7 @@ test('years of records are copied in small steps, the newest first, and a copy t
   }
   expect(turns).toBeGreaterThan(1)
   expect(client().prepare('SELECT min(created_at) FROM history').pluck().get()).toBeGreaterThan(2000)
+  client().exec("DELETE FROM history WHERE id = '4000'")
   closeCurrent()
   await expect(firstRun).rejects.toThrow('not open')
 
@@ -108,6 +109,6 @@ test('years of records are copied in small steps, the newest first, and a copy t
   expect(await importLocalModeData()).toBeUndefined()
   openForUser('ann')
   const before = ids().length
-  expect(before).toBeLessThan(4000)
-  expect((await importLocalModeData())?.imported).toBe(4000 - before)
+  expect(before).toBeLessThan(3999)
+  expect((await importLocalModeData())?.imported).toBe(3999 - before)
 })

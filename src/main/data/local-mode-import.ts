@@ -5,7 +5,7 @@ import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { memoTagKey } from '../../shared/records/memo-tag.ts'
 import { getLogger } from '../system/logger.ts'
 import { announceStale, getCurrentUserId, getDatabase, getUserDbPath, LOCAL_USER_ID } from './database.ts'
-import { markCopied, settleOwners, waitingRows } from './local-row-owners.ts'
+import { copyMarker, settleOwners, waitingRows } from './local-row-owners.ts'
 import { columnsOf } from './schema.ts'
 import { syncQueue } from './sync-queue.ts'
 
@@ -72,7 +72,6 @@ export async function importLocalModeData(): Promise<LocalModeImport | undefined
     const tables: Record<string, number> = {}
     for (const table of names) {
       tables[table] = await copyRows(local, database.$client, table, waitingRows(local, userId, table))
-      markCopied(local, userId, table)
     }
     const imported = Object.values(tables).reduce((sum, count) => sum + count, 0)
     if (imported === 0) return undefined
@@ -96,16 +95,21 @@ async function copyRows(local: Database, account: Database, table: string, ids: 
       SELECT ${columns.map((column) => `@${column}`).join(', ')}
       ${parent ? `WHERE EXISTS (SELECT 1 FROM ${parent.table} WHERE id = @${parent.column})` : ''}`,
   )
+  const markCopied = copyMarker(local, table)
   let copied = 0
-  const copySome = account.transaction(() => {
+  const insertSome = account.transaction(() => {
     const until = performance.now() + STEP_MS
     while (ids.length > 0 && performance.now() < until) {
-      const row = read.get(ids.pop() as string)
+      const id = ids.pop() as string
+      markCopied(id)
+      const row = read.get(id)
       if (!row || insert.run(row).changes === 0) continue
       copied += 1
       for (const change of changes(row)) syncQueue.pushOne(...change, [])
     }
   })
+  // Marked at each step: what the user deletes meanwhile must not come back once a copy that was cut off goes on.
+  const copySome = local.transaction(insertSome)
   while (ids.length > 0) {
     copySome()
     await setImmediate()

@@ -45,8 +45,10 @@ export function waitingRows(local: Database, userId: string, table: string): str
   return waiting.pluck().all(table, userId)
 }
 
-export function markCopied(local: Database, userId: string, table: string): void {
-  local.prepare('UPDATE local_row_owners SET is_copied = 1 WHERE table_name = ? AND user_id = ?').run(table, userId)
+/** Answers what notes of a row that its account has it now. */
+export function copyMarker(local: Database, table: string): (id: string) => void {
+  const mark = local.prepare('UPDATE local_row_owners SET is_copied = 1 WHERE table_name = ? AND row_id = ?')
+  return (id) => void mark.run(table, id)
 }
 
 /** Of the open database: the rows that an account took from the local mode. Their sound files are its too. */
