@@ -4,8 +4,6 @@ type Database = Connection.Database
 
 /** In the local mode's database: the account that was signed in last. */
 const CLAIMED_BY = 'claimedBy'
-/** Where it stood before, while the other one named the first account. */
-const LAST_ACCOUNT = 'lastAccount'
 
 /**
  * What is made while nobody is signed in belongs to the account that was signed in last, or else to the first that
@@ -19,11 +17,13 @@ export function settleOwners(local: Database, userId: string, tables: readonly s
       CREATE TABLE IF NOT EXISTS local_row_owners
         (table_name TEXT NOT NULL, row_id TEXT NOT NULL, user_id TEXT NOT NULL, is_copied INTEGER NOT NULL,
         PRIMARY KEY (table_name, row_id)) WITHOUT ROWID`)
+    // An earlier version kept it under another name, and the first account under this one.
+    local.prepare("UPDATE OR REPLACE sync_state SET key = ? WHERE key = 'lastAccount'").run(CLAIMED_BY)
     const claimant = local
-      .prepare<[string, string], string>('SELECT value FROM sync_state WHERE key IN (?, ?) ORDER BY key DESC')
+      .prepare<[string], string>('SELECT value FROM sync_state WHERE key = ?')
       .pluck()
-      .get(CLAIMED_BY, LAST_ACCOUNT)
-    // Earlier versions noted no more than who had taken all that there was.
+      .get(CLAIMED_BY)
+    // The versions before it noted no more than who had taken all that there was.
     const isCopied = Number(isNew && claimant !== undefined)
     for (const table of tables) {
       local
@@ -31,7 +31,6 @@ export function settleOwners(local: Database, userId: string, tables: readonly s
         .run(table, claimant ?? userId, isCopied)
     }
     local.prepare('INSERT OR REPLACE INTO sync_state VALUES (?, ?, ?)').run(CLAIMED_BY, userId, Date.now())
-    local.prepare('DELETE FROM sync_state WHERE key = ?').run(LAST_ACCOUNT)
   })
   settle.immediate()
 }

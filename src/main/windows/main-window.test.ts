@@ -30,9 +30,7 @@ test('start-up alone opens the first window, once it knows the settings; a lost 
   // Another program holds the settings file.
   await vi.advanceTimersByTimeAsync(1000)
   configSet('mainWindowSize', { width: 900, height: 700, isMaximized: false })
-  const opening = openFirstWindow()
-  await vi.advanceTimersByTimeAsync(1000)
-  await opening
+  openFirstWindow()
   expect(first.getBounds()).toMatchObject({ width: 900, height: 700 })
   expect(callNamesOn(first)).toContain('focus')
   expect(showMainWindow()).toBe(first)
