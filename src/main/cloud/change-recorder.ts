@@ -24,11 +24,11 @@ export class ChangeRecorder {
     this.#options = options
   }
 
-  /** What is written while nobody is signed in reaches the server with the import at the first sign-in. */
+  /** What is written while nobody is signed in reaches the server with the import at the next sign-in. */
   record(entity: SyncEntity, id: string, op: ChangeOp, changed?: readonly string[]): void {
     const accountId = this.#options.accountId()
     if (!accountId || getCurrentUserId() !== accountId) return
-    // All are queued once the user wants that.
+    // All recordings are queued once the user wants them there.
     if (entity.endsWith('_audio') && !isAudioSyncEnabled()) return
     try {
       enqueueChange(entity, id, op, changed)

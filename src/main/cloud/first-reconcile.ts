@@ -25,8 +25,8 @@ export function isReconciled(): boolean {
 }
 
 /**
- * Queues what the server lacks or holds in an older version: rows from before the first sign-in. Comes only
- * after the remote deletions were read to the end, or it would bring deleted rows back.
+ * Queues what the server lacks or holds in an older version, such as the commands and forms from before the first
+ * sign-in. Comes only after the remote deletions were read to the end, or it would bring deleted rows back.
  */
 export async function backfillIfNeeded(run: SyncRun): Promise<void> {
   if (isReconciled()) return
