@@ -94,17 +94,20 @@ export class SuggestionAcceptance {
 
   async #accept(index: number | undefined, wordOnly: boolean): Promise<SuggestionOutcome> {
     const { board, latest } = this.#parts
+    const candidate = this.#choose(index) ?? ((await this.#hasFirstCandidate()) ? this.#choose(index) : undefined)
+    if (!candidate) {
+      log.info(`제안 수락 무시: 표시 중인 후보 없음 (index=${index ?? 'active'})`)
+      return refused('already-visible')
+    }
+    // Nothing that still comes may change what was chosen.
+    board.endRun()
     if ((await prepareModifiersForPaste()) === 'still-held') {
       log.warn('제안 수락 취소: 5초 안에 단축키를 떼지 않았다 — 넣으면 Ctrl+Alt+V 가 되므로 넣지 않는다')
       return this.#giveUp('stale')
     }
-    const candidate = this.#choose(index) ?? ((await this.#hasFirstCandidate()) ? this.#choose(index) : undefined)
     const { place } = board
     const { context } = latest
-    if (!candidate || !place || !context) {
-      log.info(`제안 수락 무시: 표시 중인 후보 없음 (index=${index ?? 'active'})`)
-      return refused('already-visible')
-    }
+    if (!place || !context) return refused('stale')
     if (context.caretReliable === false) {
       log.info('제안 수락 거부: 캐럿 위치를 알 수 없고 마지막 편집이 문서 끝이 아니다')
       return this.#giveUp('caret-unknown')

@@ -22,6 +22,10 @@ vi.mock('../system/foreground-window.ts', () => ({
   closeForegroundMenu: () => false,
   getLastNativeInputTick: () => null,
 }))
+vi.mock('../system/key-state.ts', () => ({
+  prepareModifiersForPaste: () => keysReleased,
+  waitForModifiersReleased() {},
+}))
 
 dataFolderPerTest()
 
@@ -34,6 +38,7 @@ let cleared: string[]
 /** The model takes a while to get into memory. */
 let isLoading = false
 let loadingMs = 5000
+let keysReleased = Promise.resolve('released')
 
 async function* generate(prompt: string, options: LlmGenerateOptions = {}) {
   if (prompt === 'hi') return isLoading && (await wait(loadingMs))
@@ -281,6 +286,18 @@ test('what is accepted goes in whole or word by word, and the keys stay taken un
   expect([inserted, captured]).toEqual([['to', ' the team'], false])
   expect(rows()).toMatchObject([{ accepted: 1 }])
   expect(await suggestions.accept()).toEqual({ ok: false, reason: 'already-visible' })
+})
+
+test('a better suggestion that comes while the keys are let go doesn’t take the place of the chosen one', async () => {
+  getInputTelemetryService().recordExternalText('The report goes to the whole team.', { source: 'zared' })
+  answers = [' by email.', ' to my whole team.']
+  read('Please send the report')
+  await pass(350)
+  expect(shown()).toEqual(['by email.'])
+  keysReleased = wait(400).then(() => 'released')
+  const accepting = suggestions.accept()
+  await pass(500)
+  expect([await accepting, inserted]).toEqual([{ ok: true }, [' by email.']])
 })
 
 test.each<[string, number, string, FieldEditor?]>([
