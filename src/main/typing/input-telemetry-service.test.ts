@@ -122,11 +122,12 @@ test('who types without a pause has whole sentences learned', async () => {
   expect(column('SELECT phrase FROM personal_phrases').sort()).toEqual(sentences.sort())
 })
 
-test('a sentence as long as a paste is learned whole', async () => {
+test('a sentence as long as a paste is learned whole, and its beginning is none to offer', async () => {
   const sentence = `Please bring ${'the blue hose and '.repeat(12)}the keys.`
   await type(sentence)
   await rest()
   expect(samples().join(' ')).toBe(sentence)
+  expect(column("SELECT phrase FROM personal_phrases WHERE phrase LIKE 'Please%'")).toEqual([])
 })
 
 test.each(['เราจะไปที่', 'हिन्दी'])('after %j, which ends in a mark, a suggestion may follow', async (text) => {

@@ -120,7 +120,7 @@ export class TypedTextLearner {
     // A longer one would pass for a paste.
     const open = last.length < LONGEST_RUN ? last : openWord(last)
     const finished = run.latest.slice(0, end - open.length) + run.latest.slice(end)
-    this.flush(finished)
+    this.flush(finished, { isCut: open !== last })
     this.#run = { ...run, baseline: finished }
   }
 
