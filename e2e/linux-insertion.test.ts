@@ -322,6 +322,21 @@ describe('into a text field', () => {
     await holds('one sentence')
   })
 
+  test('writes once into a spreadsheet’s cell, also where the next dictation’s key goes down right behind it', async () => {
+    const keyboard = new NutKeyboardPort()
+    const type = keyboard.type.bind(keyboard)
+    keyboard.type = async (...values) => {
+      keyboard.type = type
+      await type(...values)
+      await xdotool('keydown', '108')
+      setTimeout(() => void xdotool('keyup', '108'), 700)
+    }
+    await page.fill('textarea', '+ what the cells above add')
+    await xdotool('key', 'ctrl+Home')
+    await new TextInsertService({ keyboard, focusedPlace: async () => 'cell' }).insertText('one cell')
+    await holds('one cell what the cells above add')
+  })
+
   test('loses nothing to keys that go down while it types, and types on when they are up again', async () => {
     const text = 'abc '.repeat(500)
     const taps = Array<string[]>(20).fill(['keydown', '37', 'sleep', '0.01', 'keyup', '37', 'sleep', '0.03'])

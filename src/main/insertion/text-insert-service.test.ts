@@ -48,7 +48,8 @@ function setUp(formats: Formats = {}, keys: Partial<KeyboardPort> = {}) {
       steps.push(`paste ${contents['text/plain']}`)
       if (world.copies !== null) contents = { 'text/plain': world.copies }
     },
-    type: async (text) => void steps.push(`type ${text}`),
+    type: async (text, { deletesAhead = false } = {}) =>
+      void steps.push(`type ${text}`, ...(deletesAhead ? ['delete ahead'] : [])),
     backspace: async (count) => void steps.push(`delete ${count}`),
     commitComposition: async () => void steps.push('space'),
     ...keys,
@@ -108,7 +109,7 @@ test('no terminal gets a line break, which would run what nobody has read', asyn
 })
 
 test('types into a spreadsheet’s cell, where the next letter would replace what is pasted', async () => {
-  const { service, steps, world } = setUp({}, { deleteAhead: async () => void steps.push('delete ahead') })
+  const { service, steps, world } = setUp()
   world.place = 'cell'
   expect(await service.insertText('new\ntext\n')).toMatchObject({ method: 'keyboard' })
   await service.insertText('1.250.')

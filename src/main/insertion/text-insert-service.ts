@@ -182,8 +182,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
         await clipboard.untilPasted()
         return 'clipboard'
       }
-      await keyboard.type(text)
-      if (place === 'cell') await keyboard.deleteAhead?.()
+      await keyboard.type(text, { deletesAhead: place === 'cell' })
       return 'keyboard'
     } finally {
       await this.#giveBack(clipboard)

@@ -42,10 +42,9 @@ export interface KeyboardPort {
   closeSyllable?(): void
   /** Gives the focused program its Ctrl+V past the keys that wait. */
   handOverPaste?(): void
-  type(text: string): Promise<void>
+  /** `deletesAhead` takes away what a spreadsheet adds to a text from the cells above. */
+  type(text: string, options?: { deletesAhead?: boolean }): Promise<void>
   backspace(count: number, options?: PressOptions): Promise<void>
-  /** Takes away what a spreadsheet adds to a text from the cells above. */
-  deleteAhead?(): Promise<void>
   /** Ends an open input-method composition by typing one Space. */
   commitComposition(options?: PressOptions): Promise<void>
   /** All or nothing in one batch; false when nothing was sent. */
@@ -102,10 +101,10 @@ export class NutKeyboardPort implements KeyboardPort {
     if (this.#platform === 'linux') letUserTypeOnX11()
   }
 
-  async type(text: string): Promise<void> {
+  async type(text: string, options?: { deletesAhead?: boolean }): Promise<void> {
     if (text === '' || (this.#platform === 'win32' && (await typeOnWindows(text)))) return
     // There the library types only what stands on a US keyboard, and that without Shift.
-    if (this.#platform === 'linux') return typeOnX11(text)
+    if (this.#platform === 'linux') return typeOnX11(text, options)
     // On Windows it writes anything else as other characters.
     if (this.#platform === 'win32' && !/^[\x20-\x7e\n]*$/.test(text)) {
       throw new VyraError(ErrorCode.TextInsertKeySimulationFailed, 'Windows takes no characters from this program')
@@ -119,10 +118,6 @@ export class NutKeyboardPort implements KeyboardPort {
     if (this.#platform === 'linux' && pressOnX11([['space']], options)) return
     const { keyboard, Key } = await this.#library()
     await keyboard.click(Key.Space)
-  }
-
-  async deleteAhead(): Promise<void> {
-    if (this.#platform === 'linux') pressOnX11([['Delete']])
   }
 
   async replaceBeforeCaret(

@@ -5,7 +5,6 @@ import { openX11Keyboard } from './keyboard.ts'
 
 const KEYSYMS = {
   BackSpace: 0xff08,
-  Delete: 0xffff,
   Control: 0xffe3,
   Shift: 0xffe1,
   Insert: 0xff63,

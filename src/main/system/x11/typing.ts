@@ -10,6 +10,7 @@ import { openX11Keyboard } from './keyboard.ts'
 const FIRST_KEY = 136
 const RETURN_KEYSYM = 0xff0d
 const TAB_KEYSYM = 0xff09
+const DELETE_KEYSYM = 0xffff
 /** For programs that can't say when they have read their keys. */
 const READING_TIME_MS = 120
 /** A program that is busy for longer counts as hung. */
@@ -19,6 +20,8 @@ const PATIENCE_MS = 30_000
  * at once, and a program that is killed meanwhile would leave one of them down, or Caps Lock off.
  */
 const KEYS_AT_ONCE = 150
+/** Stands for the key among the characters. */
+const DELETE = 'Delete'
 /** Marks a character that follows itself: it gets a key of its own. */
 const TWIN = '\u0000'
 const HAS_INPUT_METHOD = /@im=(?!none|local)./.test(process.env.XMODIFIERS ?? '')
@@ -27,8 +30,9 @@ const HAS_INPUT_METHOD = /@im=(?!none|local)./.test(process.env.XMODIFIERS ?? ''
  * Types any text on an X display, whatever the keyboard layout: keys that the layout leaves free get
  * the text's characters, as many at a time as there are such keys. A program that is still reading the
  * last ones would find the next characters under them, so each group waits until it has.
+ * `deletesAhead` presses Delete together with the end of the text: alone, it could meet what the user has gone on to.
  */
-export async function typeOnX11(text: string): Promise<void> {
+export async function typeOnX11(text: string, { deletesAhead = false } = {}): Promise<void> {
   const keyboard = openKeyboard()
   const display = openX11Display()
   const target = display?.focusedWindow() ?? null
@@ -41,11 +45,13 @@ export async function typeOnX11(text: string): Promise<void> {
   }
   try {
     const characters = markTwins([...text.replace(/\r\n?/g, '\n')])
+    if (deletesAhead) characters.push(DELETE)
     for (const group of groupByDistinct(characters, keyboard.freeKeys.length)) {
       const keys = new Map([...new Set(group)].map((character, index) => [character, keyboard.freeKeys[index] ?? 0]))
       keyboard.assign(new Map([...keys].map(([character, key]) => [key, keysymOf(character)])))
-      // Editors know the Enter key by its place.
+      // Editors know these by their places.
       keys.set('\n', keyboard.returnKey)
+      keys.set(DELETE, keyboard.deleteKey)
       await catchUp()
       for (let typed = 0; typed < group.length; typed += KEYS_AT_ONCE) {
         const next = group.slice(typed, typed + KEYS_AT_ONCE).map((character) => keys.get(character) ?? 0)
@@ -120,7 +126,7 @@ function openKeyboard() {
   const closeDisplay = x11.func('int XCloseDisplay(void *display)')
 
   const all = keyboard.readMapping()
-  const returnKey = firstKey + Math.floor(all.signs.indexOf(BigInt(RETURN_KEYSYM)) / all.width)
+  const keyOf = (keysym: number) => firstKey + Math.floor(all.signs.indexOf(BigInt(keysym)) / all.width)
   const { count, width, signs } = keyboard.readMapping(FIRST_KEY)
   const freeKeys: number[] = []
   let hasLeftKeys = false
@@ -138,7 +144,8 @@ function openKeyboard() {
   return {
     freeKeys,
     hasLeftKeys,
-    returnKey,
+    returnKey: keyOf(RETURN_KEYSYM),
+    deleteKey: keyOf(DELETE_KEYSYM),
     /** The same sign with and without Shift, so that a held Shift changes nothing. All others become free. */
     assign(keysyms: Map<number, number>): void {
       const changed = BigUint64Array.from(signs)
