@@ -191,6 +191,16 @@ test('follows the focus until its turn, and pastes nothing when it moves after t
 })
 
 test.each([
+  [{}, ['delete 3', '20']],
+  [{ commitComposition: true }, ['space', '15']],
+])('types no replacement into another window (%o)', async (options, expected) => {
+  const { service, steps, world } = setUp()
+  world.movesDuringWait = true
+  await expect(service.replaceBeforeCaret(3, 'secret', 'keyboard', options)).rejects.toThrow('another window')
+  expect(steps).toEqual(expected)
+})
+
+test.each([
   ['keyboard', 3],
   ['clipboard', 5],
 ] as const)('tells before a replacement by %s how many keys it will send', async (method, keys) => {

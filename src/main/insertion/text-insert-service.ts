@@ -225,6 +225,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       if (commitComposition) {
         await keyboard.commitComposition(pressOptions)
         await wait(AFTER_COMMIT_MS)
+        requireFocus(this.#ports, target)
         // The Space was a key as well.
         pressOptions = {}
       }
@@ -238,6 +239,7 @@ export class TextInsertService extends EventEmitter<InsertEvents> {
       }
       await keyboard.backspace(deletions, pressOptions).catch(failBackspace)
       await wait(Math.min(90, Math.max(20, 2 * deleteCount)))
+      requireFocus(this.#ports, target)
       await keyboard.type(text)
       return 'keyboard'
     } finally {
