@@ -17,14 +17,14 @@ test.each([
   ['anna thanks for the report i will read it tonight', 'Anna,\n\nThanks for the report. I will read it tonight.'],
   ['hey team, i pushed the fix to the server', 'Hi everyone,\n\nI pushed the fix to the server.'],
   ['깃허브 링크: 내일 오전에 보내 드릴게요', 'GitHub 링크: 내일 오전에 보내 드릴게요.'],
+  ['투두 우유랑 계란이랑 빵 사기', 'TODO: 우유랑 계란이랑 빵 사기'],
+  ['note: buy milk and bread on the way home', 'Note – buy milk and bread on the way home.'],
+  ['um here is the report that you asked for', 'Here is the report that you asked for.'],
 ])('a text that is only written better is taken: %s', (said, polished) => {
   expect(acceptPolished(said, polished)).toBe(polished)
-  expect(acceptPolished(said, `Sure, here is the corrected text: ${polished}`)).toBe(polished)
-})
-
-test('what a model says before a text goes also where the text loses its label', () => {
-  const polished = 'Note – buy milk and bread on the way home.'
-  expect(acceptPolished('note: buy milk and bread on the way home', `Here is the text: ${polished}`)).toBe(polished)
+  for (const leadIn of ['Here is the corrected text: ', 'Sure, I have corrected it.\n\n', '改正后的文字：']) {
+    expect(acceptPolished(said, leadIn + polished)).toBe(polished)
+  }
 })
 
 const SAID = 'Can you send me the the report from last week? We meet at 10.'

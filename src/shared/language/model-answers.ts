@@ -17,6 +17,9 @@ export function askedInTags(instruction: string): string {
   return `${instruction}\n\n${instructionFor(instruction, IN_TAGS)}`
 }
 
+/** Of a speaker's words in what a model made of them. */
+const LEAST_OWN = 0.45
+
 /**
  * A dictated text as a model wrote it better, or null where it isn't the speaker's own any more: an answer to it, a
  * translation, half of it.
@@ -25,7 +28,7 @@ export function acceptPolished(said: string, answer: string): string | null {
   const text = unquoted(said, withoutLeadIn(said, textIn(said, withoutNewBold(said, answer))))
   const isOwn =
     /[\p{L}\p{N}]/u.test(text) &&
-    shareKnown(text, said) >= 0.45 &&
+    shareKnown(text, said) >= LEAST_OWN &&
     isAsLong(said, text) &&
     !hasOtherNumbers(said, text) &&
     (IS_QUESTION.test(text) || !IS_QUESTION.test(said))
@@ -89,14 +92,17 @@ function unquoted(source: string, text: string): string {
   return QUOTED.test(source.trim()) ? text : text.replace(QUOTED, '$1').trim()
 }
 
-const leadInOf = (text: string) => /^[^\n]+?[:：]\s+/.exec(text)?.[0] ?? ''
-
-/** "Sure, here is the corrected text: …", in any language: nothing of it was said. A label that was may be written anew. */
+/**
+ * "Sure, here is the corrected text: …", in any language: nothing of it was said. What stands in the place of the
+ * speaker's own greeting or label stays.
+ */
 function withoutLeadIn(said: string, answer: string): string {
-  const leadIn = leadInOf(answer)
+  const [leadIn = ''] = /^[^\n]+?(?::\s+|：\s*|\n\s*\n)/.exec(answer) ?? []
   const text = answer.slice(leadIn.length)
-  const isLabel = leadIn.length < 2 * leadInOf(said).length && !leadInOf(text)
-  return isLabel || shareKnown(leadIn, said) >= 0.3 ? answer : text
+  const letters = lettersOf(said)
+  const saidBefore = letters.slice(0, Math.max(0, letters.indexOf(lettersOf(text).slice(0, 4))))
+  const isSaid = shareKnown(leadIn, said) >= LEAST_OWN || sizeOf(leadIn) < 2 * sizeOf(saidBefore)
+  return isSaid ? answer : text
 }
 
 function lettersOf(text: string): string {
