@@ -69,12 +69,13 @@ export function LocalModelRows({ config, server, onUpdateConfig }: LocalModelRow
     connectedVersion: () => t('settings.llm.ollamaConnectedVersion', { ...summary }),
   }[summary.kind]()
   const configured = resolveActiveOllamaModel(config.llmModelId)
+  const isMissing = models.length > 0 && !models.some(({ name }) => name === configured)
   // In place of the recommended one, one that is installed does the work.
-  const activeModel = configured === RECOMMENDED_OLLAMA_MODEL ? server.activeModel : configured
+  const activeModel = isMissing && configured === RECOMMENDED_OLLAMA_MODEL ? server.activeModel : configured
   const isChoice = ({ name }: LlmModelInfo) => name === activeModel || writesText(name)
   const chooseModel = (modelId: string) => {
     onUpdateConfig('llmModelId', modelId)
-    desktopApi.llm.setModel({ modelId }).then(server.refresh, () => undefined)
+    desktopApi.llm.setModel({ modelId }).catch(() => undefined)
   }
   return (
     <>
