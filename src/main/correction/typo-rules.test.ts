@@ -138,6 +138,7 @@ test.each([
   ['vkfdmf wnrdmfrjrkxdk ', '팔을 죽을거같아 '],
   ['오늘 dhsmfmeeting ', '오늘 오늘meeting '],
   ['나는 ektl ', '나는 다시 '],
+  ['이번 meeting ekfms ', '이번 meeting 다른 '],
   ['ㅗ디ㅣㅐ재깅 ', 'hello world '],
   ['ㅗ디ㅣㅐ', 'hello'],
   ['ㅗ디ㅐ ', 'hello '],

@@ -27,14 +27,14 @@ export function findLayoutSlips(typed: readonly TypedWord[], words: WordKnowledg
   const slips = new Map<WordToken, string>()
   let before = ''
   for (const row of splitIntoRows(typed)) {
-    // A text that begins with English may well go on with it.
+    // Where all is English so far, two syllables may also be a name: "spdy" is 네요.
     const isAmongKorean = isHangul(before || (row[0]?.reading?.text.charAt(0) ?? ''))
     const evidence = row.reduce((sum, { reading }) => sum + (reading?.evidence ?? 0), isAmongKorean ? 1 : 0)
     for (const [index, { token, reading }] of row.entries()) {
       const isWrong = evidence >= ENOUGH_EVIDENCE && !isMeant(token.text, row, index, words)
       // What was corrected before reads as it stands.
       if (isWrong && reading && reading.text !== token.text) slips.set(token, reading.text)
-      before = slips.get(token) ?? token.text
+      before += slips.get(token) ?? token.text
     }
   }
   return slips
