@@ -40,9 +40,12 @@ export function detectLatinTypedHangul(word: string, words: WordKnowledge): Layo
   const keys = normalizeLingeringShift(word)
   const hangul = (keys && readCleanly(keys)) ?? ''
   const isKorean = words.isKorean(hangul)
+  const isWholeKorean = words.isWholeKorean(hangul)
   // "solverjs" and "payrollsdk" end like Korean words.
   const name = word.replace(/(?<=.{5})(?:js|sdk)$/, '')
-  if (words.isLatin(name) || ENGLISH_MISSPELLINGS.has(word.toLowerCase())) {
+  // 설명 and 했다 are "tjfaud" and "goTek", which can be taken apart into foreign words.
+  const isLatin = isWholeKorean ? words.isWholeLatin(name) : words.isLatin(name)
+  if (isLatin || ENGLISH_MISSPELLINGS.has(word.toLowerCase())) {
     return isKorean ? { text: hangul, evidence: 0 } : null
   }
   // "TMdms" could be 쓰은 as well.
@@ -55,7 +58,7 @@ export function detectLatinTypedHangul(word: string, words: WordKnowledge): Layo
   if (!hangul) return null
   if (CORE_KOREAN_WORDS.has(hangul)) return { text: hangul, evidence: ENOUGH_EVIDENCE }
   // "didirkan" is 야야가무, which is no word as a whole.
-  return { text: hangul, evidence: words.isWholeKorean(hangul) ? hangul.length : isKorean ? 2 : 0 }
+  return { text: hangul, evidence: isWholeKorean ? hangul.length : isKorean ? 2 : 0 }
 }
 
 /** Many programs, and people, begin a sentence with a capital: then it was no Shift for a Korean letter. */
