@@ -29,8 +29,8 @@ export function detectHangulTypedLatin(word: string, words: WordKnowledge): Layo
   const [, latin = '', hangul = ''] = /^([A-Za-z][A-Za-z']*)([가-힣\u3131-\u318e]+)$/.exec(word) ?? []
   if (latin) return continueLatin(latin, hangul, words)
   if (!/^['\u2019]*[가-힣\u3131-\u318e][가-힣\u3131-\u318e'\u2019]*$/.test(word)) return null
-  // ㅋㅋ, ㄷㄷㄷ
-  if (isChatJamo(word) || /^([\u3131-\u3163])\1+$/.test(word)) return null
+  // ㅋㅋ, ㄷㄷㄷ, ㅇㄷㅇㄷ
+  if (isChatJamo(word) || /^([\u3131-\u3163]{1,2})\1+$/.test(word)) return null
 
   const keys = withUsualCapitals(hangulToLatin(word).replaceAll('\u2019', "'"))
   if (!/^[A-Za-z']+$/.test(keys)) return null
