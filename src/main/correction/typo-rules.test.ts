@@ -145,6 +145,7 @@ test.each([
   ['ㅗ디ㅣㅐ', 'hello'],
   ['ㅗ디ㅐ ', 'hello '],
   ['래ㅡㄱ ', 'form '],
+  ['이 메ㅔ ', '이 app '],
   ['ㅣㄷㅅ ㅡㄷ 애 소ㅑㄴ ', 'let me do this '],
   ["ㅑ'ㅡ 해ㅑㅜㅎ 새 재가 ㅜㅐㅈ ", "I'm going to work now "],
   ['솓 쨔소 ', 'the With '],

@@ -37,8 +37,10 @@ export function detectHangulTypedLatin(word: string, words: WordKnowledge): Layo
   // Who writes RAM with Shift means it so; "Rest" may begin a sentence.
   const isShifted = /[A-Z]/.test(keys) && COMMON_TECH_ACRONYMS.has(keys.toLowerCase()) && !isCommonEnglishWord(keys)
   const isAcronym = isShifted || isAlwaysCapital(keys)
-  if (!isAcronym && (words.isKorean(word) || isDrawnOut(word) || SHORT_JAMO.test(word))) {
-    const isEnglish = isCommonEnglishWord(keys) || (word.length === 3 && words.isEnglish(keys))
+  const isCommon = isCommonEnglishWord(keys)
+  if (!isAcronym && (words.isKorean(word) || (isDrawnOut(word) && !isCommon) || SHORT_JAMO.test(word))) {
+    // ㅅㅁㅎ is "tag" as well.
+    const isEnglish = isCommon || (word.length === 3 && words.isEnglish(keys))
     return isEnglish ? { text: keys, evidence: 0 } : null
   }
   // "serverdp" could be a compound of some language.
