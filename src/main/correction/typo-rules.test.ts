@@ -146,6 +146,7 @@ test.each([
   ['ㅗ디ㅐ ', 'hello '],
   ['래ㅡㄱ ', 'form '],
   ['이 메ㅔ ', '이 app '],
+  ['촏차 솓 ㄱ데ㅐ ', 'check the repo '],
   ['ㅣㄷㅅ ㅡㄷ 애 소ㅑㄴ ', 'let me do this '],
   ["ㅑ'ㅡ 해ㅑㅜㅎ 새 재가 ㅜㅐㅈ ", "I'm going to work now "],
   ['솓 쨔소 ', 'the With '],

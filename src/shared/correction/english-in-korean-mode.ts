@@ -52,7 +52,7 @@ export function detectHangulTypedLatin(word: string, words: WordKnowledge): Layo
   }
   if (!LOOSE_JAMO.test(word)) return null
   const repaired = CONSONANTS.test(word) ? null : (fixKnownMisspelling(keys) ?? findFuzzyEnglishForLooseJamo(keys))
-  if (repaired) return { text: repaired, evidence: ENOUGH_EVIDENCE }
+  if (repaired) return { text: keys, evidence: 0, repaired }
   // "ㅑㅆ는" is "IT는", which no dictionary has.
   const [, acronym = '', ending = ''] = /^([\u3131-\u3163]{2,4})([가-힣]+)$/.exec(word) ?? []
   if (readParticle(hangulToLatin(ending))) return { text: hangulToLatin(acronym).toUpperCase() + ending, evidence: 0 }

@@ -6,6 +6,8 @@ export interface LayoutReading {
    * word may be meant as it was typed, or makes no sense in either mode: then its neighbours decide.
    */
   evidence: number
+  /** What a slip in these keys probably hides, when no neighbour shows that they were meant. */
+  repaired?: string
 }
 
 /** So many syllables are no accident. */

@@ -32,8 +32,9 @@ export function findLayoutSlips(typed: readonly TypedWord[], words: WordKnowledg
     const evidence = row.reduce((sum, { reading }) => sum + (reading?.evidence ?? 0), isAmongKorean ? 1 : 0)
     for (const [index, { token, reading }] of row.entries()) {
       const isWrong = evidence >= ENOUGH_EVIDENCE && !isMeant(token.text, row, index, words)
+      const meant = isWrong ? reading?.text : reading?.repaired
       // What was corrected before reads as it stands.
-      if (isWrong && reading && reading.text !== token.text) slips.set(token, reading.text)
+      if (meant && meant !== token.text) slips.set(token, meant)
       before += slips.get(token) ?? token.text
     }
   }
