@@ -88,7 +88,16 @@ test.each([
   ],
   [
     'names that end or begin like Korean',
-    ['solverjs ', '새로운 payrollsdk ', '이번에 goslate ', '[x-udisks-auth] ', 'PLs ', '오늘 Flatpak ', '저는 redisk '],
+    [
+      'solverjs ',
+      '새로운 payrollsdk ',
+      '사내disk ',
+      '이번에 goslate ',
+      '[x-udisks-auth] ',
+      'PLs ',
+      '오늘 Flatpak ',
+      '저는 redisk ',
+    ],
   ],
   [
     'a small i that is no English word',

@@ -83,10 +83,9 @@ function readAfterNumber(digits: string, letters: string, { isKorean }: WordKnow
 }
 
 /** The keys after the last syllable may still belong to it. */
-function continueHangul(begun: string, latin: string, { isKorean }: WordKnowledge): LayoutReading | null {
+function continueHangul(begun: string, latin: string, { isKorean, isLatin }: WordKnowledge): LayoutReading | null {
   const keys = normalizeLingeringShift(latin)
-  if (keys === null || isCommonEnglishWord(latin)) return null
-  if (COMMON_TECH_ACRONYMS.has(latin.toLowerCase()) && !readParticle(keys)) return null
+  if (keys === null || (latin.length > 1 && isLatin(latin) && !readParticle(keys))) return null
   const whole = readCleanly(hangulToLatin(begun) + keys)
   return whole && isKorean(whole) ? { text: whole, evidence: ENOUGH_EVIDENCE } : null
 }
