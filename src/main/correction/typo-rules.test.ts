@@ -174,6 +174,7 @@ test.each([
   ['오늘 새 ㄴㄷㄱㅍㄷㄱ 에 명령 ㅡㅐㅇ디 을 ', '오늘 새 server 에 명령 model 을 '],
   ['이 ㅡㅐㅇ디은 ㄴㄷㄱㅍㄷㄱ에 낸 ㄱ데ㅐㄱㅅ 때 ', '이 model은 server에 낸 report 때 '],
   ['애 ㅛㅐㅕ ㅏㅜㅐㅈ ', 'do you know '],
+  ['ㅑ 소ㅑㅜㅏ 내 ', 'I think so '],
   ['ㅡㄷㄷ샤ㅜㅎ ㄱ데ㅐㄱㅅ 해 주세요 ', 'meeting report 해 주세요 '],
   ['rkatkgkqslek so much ', '감사합니다 so much '],
   ['값은 0.05fh ', '값은 0.05로 '],

@@ -11,9 +11,9 @@ interface TypedWord {
   reading: LayoutReading | null
 }
 
-/** 내 새 애 해 무 before these are "so", "to", "do", "go" and "an", but before a noun such as "server" they are Korean. */
-const BEGINS_PHRASE = wordList(`
-  i I I'm you your we our they he she it the this that these those my me not to a be and know have get see make
+/** Beside nouns such as "server" 내 새 애 해 are Korean; in a sentence with these they are "so", "to", "do" and "go". */
+const SENTENCE_WORDS = wordList(`
+  i I I'm you your we our they he she it the this that these those my me not a be and know have get see make
 `)
 
 export const isHangul = (text: string) => scriptCounts(text).hangul > 0
@@ -59,7 +59,7 @@ function isMeant(text: string, row: readonly TypedWord[], index: number, words: 
     // 새 server, update 해
     const [previous = '', next = ''] = [row[index - 1], row[index + 1]].map((word) => word?.reading?.text)
     const isAmongEnglish = previous && next && !isHangul(previous + next)
-    return !isAmongEnglish && !BEGINS_PHRASE.has(next)
+    return !isAmongEnglish && !row.some(({ reading }) => reading && SENTENCE_WORDS.has(reading.text))
   }
   // Who saw one word corrected may go on in English: "so", "to do".
   return words.isLatin(text) && !row.slice(index).some(isSure) && row.filter(isSure).length < 2
