@@ -48,7 +48,8 @@ export async function prepareWhisper() {
   while (isRunning() && !isUsable('linux-x64')) await pause(LOOK_EVERY_MS)
   if (isRunning()) setPriority(child.pid, constants.priority.PRIORITY_LOW)
   else if (!isUsable('linux-x64')) {
-    console.error('That failed: each dictated sentence takes half a minute. "node scripts/build-whisper.mjs" says why.')
+    console.error('That failed: each dictated sentence takes half a minute. This says why:')
+    console.error('  node_modules/node/bin/node scripts/build-whisper.mjs')
   }
   child.unref()
 }
