@@ -34,7 +34,7 @@ const FOR_PROGRAM = {
   'tesseract-ocr': 'tesseract',
   'tesseract-ocr-kor': () => output('tesseract', '--list-langs')?.includes('kor'),
 }
-/** Whisper is fastest as built for this machine; until then, and without them, a slower build is used. */
+/** For a Whisper as fast as this machine allows; without them, a far slower build is used. */
 const FOR_BUILDING = { cmake: 'cmake', 'ninja-build': 'ninja', 'g++': 'g++' }
 const FOR_BUILDING_FOR_WINDOWS = { 'g++-mingw-w64-x86-64-posix': 'x86_64-w64-mingw32-g++-posix' }
 const FOR_TESTS = {
