@@ -37,11 +37,11 @@ const STEADY = 3
  */
 export class WhisperModel implements Recogniser {
   readonly name: string
+  readonly usesGraphicsCard: boolean
   readonly #file: string
   readonly #hasPreviews: boolean
   #main: Promise<WhisperProcess>
   #previews: Promise<WhisperProcess> | null = null
-  #usesGraphicsCard = false
   #isClosed = false
   readonly #languages = new HeardLanguages()
   #running = 0
@@ -56,11 +56,7 @@ export class WhisperModel implements Recogniser {
     this.#file = file
     this.#hasPreviews = hasPreviews
     this.#main = Promise.resolve(first)
-    this.#usesGraphicsCard = first.usesGraphicsCard
-  }
-
-  get usesGraphicsCard(): boolean {
-    return this.#usesGraphicsCard
+    this.usesGraphicsCard = first.usesGraphicsCard
   }
 
   async hear(pcm: Buffer, options: HearingOptions): Promise<Transcript> {

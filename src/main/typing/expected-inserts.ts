@@ -15,10 +15,10 @@ export class ExpectedInserts {
   #waiting: Announcement[] = []
 
   /** Answers how to take it back when nothing was inserted. */
-  announce(text: string, { isMend = false, now = steadyNow() } = {}): () => void {
-    const announcement = { text: text.trim(), isMend, expiresAt: now + LIFETIME_MS }
+  announce(text: string, { isMend = false } = {}): () => void {
+    const announcement = { text: text.trim(), isMend, expiresAt: steadyNow() + LIFETIME_MS }
     if (!announcement.text) return () => {}
-    this.#dropExpired(now)
+    this.#dropExpired()
     // A correction announces its text by itself, before the keys are sent.
     const isSame = (other: Announcement) => other.text === announcement.text
     announcement.isMend ||= this.#waiting.some((other) => isSame(other) && other.isMend)
@@ -33,7 +33,8 @@ export class ExpectedInserts {
     return this.#waiting.length > 0
   }
 
-  #dropExpired(now = steadyNow()): void {
+  #dropExpired(): void {
+    const now = steadyNow()
     this.#waiting = this.#waiting.filter(({ expiresAt }) => expiresAt > now)
   }
 
