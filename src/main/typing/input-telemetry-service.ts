@@ -117,6 +117,11 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
     return this.#releaseHook !== null
   }
 
+  /** What was last told of a field. */
+  get lastContext(): TypedContext | null {
+    return this.#lastContext
+  }
+
   get lastKeyAt(): number {
     return this.#hands.lastKeyAt
   }
@@ -238,6 +243,11 @@ export class InputTelemetryService extends EventEmitter<InputTelemetryEvents> {
   /** The texts just sent from the same window, oldest first. */
   listRecentWrites(surface: WriteSurface, limit = 4): RecentWriteEntry[] {
     return this.#recentWrites.listFor(surface, steadyNow(), limit)
+  }
+
+  /** Learns now what has been typed so far. */
+  flushPendingLearning(): void {
+    this.#learner.flush()
   }
 
   /** Learns a text that didn't come from the keyboard: dictated, or accepted as a suggestion. */
