@@ -128,7 +128,7 @@ export class InputWatch {
       hands.typedInFocus = true
     } else if (kind === 'shortcut') hands.typedInFocus = false
     hands.mayBeComposing = keycode !== HANGUL_TOGGLE_KEYCODE && (kind === 'ime' || kind === 'letter')
-    terminal.onKeyDown({ hwnd, windowTitle, vk, rawKeycode: keycode, ...held })
+    terminal.onKeyDown({ hwnd, windowTitle, vk, rawKeycode: keycode, ...held, now })
     schedule.afterKey(appName, kind, held.shift)
     if (this.#parts.isSuggestionShown()) schedule.afterKeyUnderSuggestion()
   }

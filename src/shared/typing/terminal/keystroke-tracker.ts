@@ -13,6 +13,9 @@ interface TerminalKeyInput extends HeldModifiers {
   vk: number | null
   /** The global hook's own code. */
   rawKeycode: number
+  /** Absent when the input method wasn't asked. */
+  koreanIme?: boolean
+  now?: number
 }
 
 /** The line that is being typed in a terminal, as far as it can be told. */
@@ -26,6 +29,7 @@ interface TerminalSnapshot {
 /** The global hook's code of the Korean/English key; as a virtual key, the same number is F1. */
 export const HANGUL_TOGGLE_KEYCODE = 112
 const HANGUL_VK = 21
+const TOGGLE_SETTLE_MS = 250
 const VIM_QUIT_COMMAND = /^(?:q|qa|wq|wqa|x|xa)!?$/
 const EMPTY: TerminalSnapshot = { prefix: '', caretReliable: false, isComposing: false, vimMode: null }
 
@@ -42,6 +46,7 @@ export class TerminalKeystrokeTracker {
   /** Only a window that once said "Hangul" is believed when it says "English". */
   #imeAnswersHangul = false
   #imeObserved = false
+  #lastImeToggleAt = 0
   #vimSession = false
   #vimMode: VimMode | null = null
   #pendingChange = ''
@@ -87,16 +92,17 @@ export class TerminalKeystrokeTracker {
   }
 
   onKeyDown(key: TerminalKeyInput): void {
-    const { vk } = key
+    const { vk, now = Date.now() } = key
     if (key.hwnd !== null && key.hwnd !== this.#hwnd) this.#adoptWindow(key.hwnd)
     if (!this.#shellPromptScreen && VIM_WINDOW_TITLE_PATTERN.test(key.windowTitle ?? '')) {
       this.#vimSession = true
       this.#vimMode ??= 'normal'
     }
     if (key.rawKeycode === HANGUL_TOGGLE_KEYCODE || vk === HANGUL_VK) {
-      this.#toggleIme()
+      this.#toggleIme(now)
       return
     }
+    if (key.koreanIme !== undefined) this.#observeIme(key.koreanIme, now)
     if (vk !== null && isModifierKeyCode(vk)) return
     if (isSuggestionChord(vk, key)) return
 
@@ -204,7 +210,7 @@ export class TerminalKeystrokeTracker {
     this.reset()
   }
 
-  #toggleIme(): void {
+  #toggleIme(now: number): void {
     this.#flushComposition()
     // Keys that began to insert text in Vim were no text themselves.
     const last = this.#committed.slice(-1)
@@ -217,6 +223,15 @@ export class TerminalKeystrokeTracker {
     }
     this.#koreanIme = !this.#koreanIme
     this.#imeObserved = true
+    this.#lastImeToggleAt = now
+  }
+
+  #observeIme(isKorean: boolean, now: number): void {
+    this.#imeObserved = true
+    if (isKorean) this.#imeAnswersHangul = true
+    if (!this.#imeAnswersHangul || now - this.#lastImeToggleAt <= TOGGLE_SETTLE_MS) return
+    if (this.#koreanIme && !isKorean) this.#flushComposition()
+    this.#koreanIme = isKorean
   }
 
   #typeKey(vk: number | null, shift: boolean): void {

@@ -109,6 +109,16 @@ describe('the line from the key strokes', () => {
     expect(english.tracker.currentPrefix()).toBe('the ㅂ')
   })
 
+  test('what an input method answers with a key counts, unless its mode was changed just before', () => {
+    const { tracker, press } = started()
+    press(null, { rawKeycode: HANGUL_TOGGLE_KEYCODE, now: 1000 })
+    press(VK.A, { koreanIme: true, now: 1100 })
+    press(VK.A, { koreanIme: false, now: 1200 })
+    expect(tracker.currentPrefix()).toBe('ㅁㅁ')
+    press(VK.A, { koreanIme: false, now: 1300 })
+    expect(tracker.currentPrefix()).toBe('ㅁㅁa')
+  })
+
   test('Vim’s commands are no text', () => {
     const { tracker, press, type } = started()
     type('vim notes.txt\n')
