@@ -4,13 +4,13 @@ import { bindingKey, type KeyBinding, kb, MouseButton, VK } from '../../shared/k
 import { AltGrPressDetector } from './alt-gr-press-detector.ts'
 import type { KeyBindingTriggerEvent } from './binding-trigger.ts'
 import { isAltGrShapedBinding } from './chord-components.ts'
-import { type ChordBinding, ChordStateMachine } from './chord-machine.ts'
+import { type ChordEntry, ChordStateMachine } from './chord-machine.ts'
 
 const Q = 81
 const rightAlt = kb(VK.AltRight)
 const ctrlRightAlt = kb(VK.AltRight, { ctrl: true })
 const mouseBack: KeyBinding = { ...kb(MouseButton.Back), device: 'mouse' }
-const defaults: ChordBinding[] = KEYBINDING_ACTIONS.flatMap((spec) =>
+const defaults: ChordEntry[] = KEYBINDING_ACTIONS.flatMap((spec) =>
   spec.defaultBindings.map((binding) => ({ ...spec, actionId: spec.id, binding })),
 )
 
@@ -56,14 +56,14 @@ function setUp(bindings = defaults, isHandsFree = false) {
 }
 
 type Step = [time: number, action: 'down' | 'up' | 'altGr', binding: KeyBinding]
-const bound = (actionId: KeyBindingActionId, binding: KeyBinding, doublePress = false): ChordBinding => ({
+const bound = (actionId: KeyBindingActionId, binding: KeyBinding, doublePress = false): ChordEntry => ({
   actionId,
   binding,
   doublePress,
   holdMode: false,
 })
 
-const sequences: [name: string, steps: Step[], events: string[], bindings?: ChordBinding[]][] = [
+const sequences: [name: string, steps: Step[], events: string[], bindings?: ChordEntry[]][] = [
   [
     'a tap and a quick second press start hands-free',
     [

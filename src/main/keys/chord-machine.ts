@@ -21,7 +21,7 @@ interface ChordMachineOptions {
   altGrGraceMs?: number
 }
 
-export interface ChordBinding {
+export interface ChordEntry {
   actionId: KeyBindingActionId
   holdMode: boolean
   doublePress: boolean
@@ -32,7 +32,7 @@ export interface ChordBinding {
 interface Press {
   key: string
   /** What it fires; nothing when it is the first of two, or typed a character. */
-  fired: readonly ChordBinding[]
+  fired: readonly ChordEntry[]
   isDoublePress: boolean
   /** Its key also writes characters or changes the typing mode. */
   isForTyping: boolean
@@ -54,7 +54,7 @@ export class ChordStateMachine {
   readonly #doublePressWindowMs: number
   readonly #altGrGraceMs: number
 
-  #bindings = new Map<string, ChordBinding[]>()
+  #bindings = new Map<string, ChordEntry[]>()
   /** Presses that have had no release yet. */
   readonly #held = new Map<string, Press>()
   /** When a key was struck for what may be the first half of a double press. */
@@ -84,7 +84,7 @@ export class ChordStateMachine {
     return this.#held.size > 0
   }
 
-  setBindings(bindings: readonly ChordBinding[]): void {
+  setBindings(bindings: readonly ChordEntry[]): void {
     this.reset()
     this.#bindings = new Map()
     for (const given of bindings) {
@@ -150,7 +150,7 @@ export class ChordStateMachine {
     this.#lastPresses.clear()
   }
 
-  #completesDoublePress(key: string, bindings: readonly ChordBinding[], struckAt: number): boolean {
+  #completesDoublePress(key: string, bindings: readonly ChordEntry[], struckAt: number): boolean {
     if (!bindings.some(({ doublePress }) => doublePress)) return false
     const last = this.#lastPresses.get(key)
     const isDoublePress = last !== undefined && Math.abs(struckAt - last) < this.#doublePressWindowMs

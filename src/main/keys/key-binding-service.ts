@@ -9,7 +9,7 @@ import { readMouseButton, VK_TO_UIOHOOK } from '../system/key-codes.ts'
 import { getLogger } from '../system/logger.ts'
 import { steadyNow } from '../system/steady-clock.ts'
 import type { KeyBindingTriggerEvent } from './binding-trigger.ts'
-import { type ChordBinding, type ChordClock, ChordStateMachine } from './chord-machine.ts'
+import { type ChordClock, type ChordEntry, ChordStateMachine } from './chord-machine.ts'
 import { Keyboard, keyOf } from './keyboard.ts'
 import { SystemAccelerators } from './system-accelerators.ts'
 
@@ -46,7 +46,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
     },
   })
   #isHandsFree = () => false
-  #bindings: ChordBinding[] = []
+  #bindings: ChordEntry[] = []
   #isPaused = false
   #releases: (() => void)[] = []
   #startError: VyraError | null = null
@@ -167,7 +167,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
     this.#syncAccelerators()
   }
 
-  #load(bindings: ChordBinding[]): void {
+  #load(bindings: ChordEntry[]): void {
     // The key of a recording that is going on may no longer be bound, and nothing else would end it.
     this.#machine.releaseAll()
     this.#bindings = bindings
@@ -217,7 +217,7 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
   }
 }
 
-function readBindings(): ChordBinding[] {
+function readBindings(): ChordEntry[] {
   const map = loadKeyBindings()
   return KEYBINDING_ACTIONS.flatMap(({ id, holdMode, doublePress }) =>
     map[id]
