@@ -239,7 +239,9 @@ describe('into a text field', () => {
     await run('sh', ['-c', 'printf mine | xclip -selection clipboard >/dev/null 2>&1'])
   })
 
-  test('waits for a shortcut that is still held', async () => {
+  test.each(['us', 'de'])('waits for a shortcut that is still held, in the layout %s', async (layout) => {
+    onTestFinished(async () => void (await run('setxkbmap', ['us'])))
+    await run('setxkbmap', [layout])
     trackModifierKeys()
     await xdotool('keydown', '108')
     setTimeout(() => void xdotool('keyup', '108'), 500)

@@ -1,7 +1,6 @@
 import { loadForeignFunctions } from '../foreign-functions.ts'
 
-/** Shift, Lock, Control and five more, each with the keys that stand for it. */
-const MODIFIERS = 8
+/** Shift, Lock, Control and five more. */
 const ALL_MODIFIERS = 0xff
 /** "The keyboard that everybody means". */
 export const XKB_CORE_KEYBOARD = 0x100
@@ -12,8 +11,8 @@ const AIDS_FOR_HANDS = 2 | 4 | 8
 const [CAPS_LOCK, NUM_LOCK] = [2, 16]
 /** An `unsigned long`. */
 const KEYSYM_SIZE = 8
-/** `XkbStateRec`, and where it has the modifiers that are locked. */
-const [XKB_STATE_SIZE, LOCKED] = [32, 9]
+/** `XkbStateRec`, and where it has the modifiers that are held and those that are locked. */
+const [XKB_STATE_SIZE, HELD, LOCKED] = [32, 7, 9]
 
 /** A connection that presses keys of an X display and knows what they write; null where there is none. */
 export function openX11Keyboard() {
@@ -32,9 +31,6 @@ export function openX11Keyboard() {
   )
   const free = x11.func('int XFree(void *data)')
   const queryKeys = x11.func('int XQueryKeymap(void *display, _Out_ uint8_t *keys)')
-  const getModifiers = x11.func('void *XGetModifierMapping(void *display)')
-  const freeModifiers = x11.func('int XFreeModifiermap(void *modifiers)')
-  const modifierMap = foreign.struct({ width: 'int', keys: 'void *' })
   const getFocus = x11.func('int XGetInputFocus(void *display, _Out_ unsigned long *window, _Out_ int *revertsTo)')
   const latchModifiers = x11.func(
     'int XkbLatchModifiers(void *display, unsigned int device, unsigned int affected, unsigned int latched)',
@@ -63,13 +59,6 @@ export function openX11Keyboard() {
     queryKeys(display, keys)
     return keys
   }
-  const readModifiers = (): number[] => {
-    const modifiers = getModifiers(display)
-    const { width, keys } = foreign.decode(modifiers, modifierMap)
-    const codes = Array.from<number>(foreign.decode(keys, foreign.array('uint8_t', MODIFIERS * width)))
-    freeModifiers(modifiers)
-    return codes.filter((code) => code !== 0)
-  }
 
   return {
     foreign,
@@ -88,11 +77,7 @@ export function openX11Keyboard() {
       return { count, width, signs: new BigUint64Array(bytes.buffer) }
     },
     readKeysDown,
-    isModifierDown(): boolean {
-      const modifiers = readModifiers()
-      const keys = readKeysDown()
-      return modifiers.some((code) => isAmong(keys, code))
-    },
+    isModifierDown: () => readState().readUInt8(HELD) !== 0,
     focusedWindow(): number {
       const window = [0]
       getFocus(display, window, [0])
@@ -141,5 +126,3 @@ export function openX11Keyboard() {
     synchronise: () => void synchronise(display, 0),
   }
 }
-
-const isAmong = (keysDown: Buffer, code: number) => ((keysDown[code >> 3] ?? 0) & (1 << (code & 7))) !== 0
