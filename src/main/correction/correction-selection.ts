@@ -19,8 +19,6 @@ export interface CorrectionSelection {
   corrections: TypoCorrection[]
   /** How many characters may be deleted for them. */
   limit: number
-  /** Some of what belongs to them lies too far back for someone who is still typing. */
-  isDeferred: boolean
 }
 
 export const endsWithBoundary = (text: string) => TRAILING_BOUNDARY_RE.test(text)
@@ -46,14 +44,13 @@ export function selectTrailingCorrections(
     const nearest = corrections[0]
     const isFinishedWord = !nearest && endsWithBoundary(prefix) && BOUNDARY_ONLY_RUN_RE.test(after)
     const allowed = isFinishedWord ? Math.max(span, MAX_INPLACE_DELETE_CHARS) : span
-    const isAdjoining = !nearest || isNegligible(prefix.slice(correction.end, nearest.start))
-    if (prefix.length - correction.start > allowed) return { corrections, limit, isDeferred: isAdjoining }
+    if (prefix.length - correction.start > allowed) break
     const isPassed = after.replace(BOUNDARY_PUNCT_GLOBAL_RE, '').length > 2
-    if (nearest ? !isAdjoining : isPassed) break
+    if (nearest ? !isNegligible(prefix.slice(correction.end, nearest.start)) : isPassed) break
     if (!nearest) limit = allowed
     corrections.unshift(correction)
   }
-  return { corrections, limit, isDeferred: false }
+  return { corrections, limit }
 }
 
 function isNegligible(between: string): boolean {

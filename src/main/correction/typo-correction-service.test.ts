@@ -109,6 +109,15 @@ test('a slip is mended also where the writer paused before the blank behind it',
   expect(typed).toEqual([[15, 'the mail today ']])
 })
 
+test('slips on either side of a right word are mended together when the writer stops', async () => {
+  handle(reading(''))
+  for (const idleMs of [30, 700]) {
+    handle(reading('dlqjs meeting ekfms skffh ', { idleMs, inputRevision: 30 }))
+    await settle()
+  }
+  expect(typed).toEqual([[26, '이번 meeting 다른 날로 ']])
+})
+
 test('words written while the dictionaries are being read are mended at the next pause, older ones are not', async () => {
   const { ask } = access
   const dictionaries = Promise.withResolvers<void>()

@@ -301,18 +301,14 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
       !isTerminal(context) && idleMs >= leastThoroughIdle(endsWithBoundary(prefix), isComposing, isSuspicious)
     const isSettled = idleMs >= LAYOUT_TRAILING_MIN_IDLE_MS
     const limit = spanFor(idleMs)
-    const selection = selectTrailingCorrections(
-      prefix,
-      isThorough ? corrections : corrections.filter(({ source }) => source === 'layout'),
-      limit,
-    )
+    const known = isThorough ? corrections : corrections.filter(({ source }) => source === 'layout')
+    const selection = selectTrailingCorrections(prefix, known, limit)
     // Behind an emoji, or too far back, nothing can be replaced.
-    const unseen = corrections.filter((each) => this.#seen.isUnseen(each) && planTypoReplacement(prefix, [each]))
-    if (isThorough && isSettled && unseen.length > 0) {
-      const all = corrections.filter((each) => unseen.includes(each) || selection.corrections.includes(each))
-      return { corrections: all, limit, isDeferred: false }
-    }
-    if (selection.isDeferred && !isSettled) return null
+    const unseen = known.filter((each) => this.#seen.isUnseen(each) && planTypoReplacement(prefix, [each]))
+    const all = known.filter((each) => unseen.includes(each) || selection.corrections.includes(each))
+    if (isThorough && isSettled && unseen.length > 0) return { corrections: all, limit }
+    // Who stops now gets all words mended at once; afterwards those further back would count as seen and left.
+    if (!isSettled && all.length > selection.corrections.length) return null
     if (selection.corrections.length > 0 || !isThorough) return selection
     if (unseen.length > 0) return null
     if (isSettled) this.#seen.note(prefix)
@@ -325,7 +321,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     try {
       const found = await this.#askModel(model, prefix, hints, abort.signal)
       const limit = MAX_MODEL_DELETE_CHARS
-      return { corrections: withinSpan(prefix, found, limit), limit, isDeferred: false }
+      return { corrections: withinSpan(prefix, found, limit), limit }
     } finally {
       clearTimeout(timer)
     }
