@@ -31,7 +31,7 @@ export function withinSpan(prefix: string, corrections: readonly TypoCorrection[
   return corrections.filter(({ start }) => prefix.length - start <= span)
 }
 
-/** The unbroken run of wrong words that ends at the caret: what lies before it the user has seen and left. */
+/** The unbroken run of wrong words that ends at the caret. */
 export function selectTrailingCorrections(
   prefix: string,
   detected: readonly TypoCorrection[],

@@ -1,8 +1,6 @@
 import { commonPrefixLength } from '../../shared/typing/text/typed-delta.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 
-const LAST_WORD = /\S*\s*$/
-
 /**
  * Remembers how much stood there when the user last paused. Slips before that they have seen and left; those behind it
  * came too quickly one after another to be mended at once.
@@ -17,20 +15,20 @@ export class SeenText {
     if (!context.available) return
     const read = this.#read
     this.#read = context
+    // A character takes a key at least, unless it was pasted.
+    const keys = inputRevision - (read?.inputRevision ?? 0)
     if (read?.windowHandle !== windowHandle) {
-      this.#length = prefix.replace(LAST_WORD, '').length
+      this.#length = withoutOpenWord(prefix.slice(0, Math.max(0, prefix.length - keys))).length
       return
     }
     const same = commonPrefixLength(read.prefix, prefix)
-    // A character takes a key at least, unless it was pasted.
-    const isTyped = prefix.length - same <= inputRevision - read.inputRevision
+    const isTyped = prefix.length - same <= keys
     this.#length = isTyped ? Math.min(this.#length, same) : prefix.length
   }
 
   /** For the text in which everything was mended that can be. */
   note(prefix: string): void {
-    // A word without a blank behind it has not been looked at.
-    this.#length = prefix.replace(/\S+$/, '').length
+    this.#length = withoutOpenWord(prefix).length
     if (this.#read) this.#read = { ...this.#read, prefix }
   }
 
@@ -41,3 +39,6 @@ export class SeenText {
   /** Whether it ends behind that. */
   isUnseen = ({ end }: { end: number }): boolean => end > this.#length
 }
+
+/** A word without a blank behind it has not been looked at. */
+const withoutOpenWord = (text: string) => text.replace(/\S+$/, '')

@@ -112,10 +112,19 @@ test('a slip is mended also where the writer paused before the blank behind it',
 test('slips on either side of a right word are mended together when the writer stops', async () => {
   handle(reading(''))
   for (const idleMs of [30, 700]) {
-    handle(reading('dlqjs meeting ekfms skffh ', { idleMs, inputRevision: 30 }))
+    handle(reading('dlqjs meeting ekfms skffh ', { idleMs }))
     await settle()
   }
   expect(typed).toEqual([[26, '이번 meeting 다른 날로 ']])
+})
+
+test('what was pasted stays as it is', async () => {
+  handle(reading('', { inputRevision: 10 }))
+  for (const idleMs of [30, 700]) {
+    handle(reading('login: dkssud ', { idleMs, inputRevision: 12 }))
+    await settle()
+  }
+  expect(typed).toEqual([])
 })
 
 test('words written while the dictionaries are being read are mended at the next pause, older ones are not', async () => {
@@ -126,7 +135,9 @@ test('words written while the dictionaries are being read are mended at the next
     return ask(...values)
   }
   try {
-    for (const text of ['I recieve teh ', 'I recieve teh mail today ']) handle(reading(text))
+    // The first words stood there before.
+    handle(reading('I recieve teh ', { inputRevision: 4 }))
+    handle(reading('I recieve teh mail today '))
     dictionaries.resolve()
     await settle()
     expect(typed).toEqual([])

@@ -301,16 +301,15 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
       !isTerminal(context) && idleMs >= leastThoroughIdle(endsWithBoundary(prefix), isComposing, isSuspicious)
     const isSettled = idleMs >= LAYOUT_TRAILING_MIN_IDLE_MS
     const limit = spanFor(idleMs)
-    const known = isThorough ? corrections : corrections.filter(({ source }) => source === 'layout')
-    const selection = selectTrailingCorrections(prefix, known, limit)
+    const unseen = corrections.filter((each) => this.#seen.isUnseen(each) && (isThorough || each.source === 'layout'))
+    const selection = selectTrailingCorrections(prefix, unseen, limit)
     // Behind an emoji, or too far back, nothing can be replaced.
-    const unseen = known.filter((each) => this.#seen.isUnseen(each) && planTypoReplacement(prefix, [each]))
-    const all = known.filter((each) => unseen.includes(each) || selection.corrections.includes(each))
-    if (isThorough && isSettled && unseen.length > 0) return { corrections: all, limit }
+    const all = unseen.filter((each) => planTypoReplacement(prefix, [each]))
+    if (isThorough && isSettled && all.length > 0) return { corrections: all, limit }
     // Who stops now gets all words mended at once; afterwards those further back would count as seen and left.
     if (!isSettled && all.length > selection.corrections.length) return null
     if (selection.corrections.length > 0 || !isThorough) return selection
-    if (unseen.length > 0) return null
+    if (all.length > 0) return null
     if (isSettled) this.#seen.note(prefix)
 
     const region = regionOf(prefix)
