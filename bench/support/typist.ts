@@ -12,6 +12,7 @@ export class Typist {
   text = ''
   #correction: TypoCorrection | undefined
   #field = 1
+  #keys = 0
   readonly #service: TypoCorrectionService
 
   constructor(rules: TypoRulesAccess) {
@@ -22,7 +23,7 @@ export class Typist {
         return true
       },
       lastKeyAt: () => 1,
-      inputRevision: () => 1,
+      inputRevision: () => this.#keys,
       nativeInputTick: () => null,
       expectProgrammaticKeys() {},
       expectProgrammaticInsert: () => () => {},
@@ -38,7 +39,7 @@ export class Typist {
     })
   }
 
-  /** The text stands in a field of its own. */
+  /** The text stands in a field of its own, and its last word was just typed. */
   startAnew(text = ''): void {
     this.#field += 1
     this.text = text
@@ -47,9 +48,10 @@ export class Typist {
   /** What is corrected when the typist rests here. */
   async rest(hasStopped = true): Promise<TypoCorrection | undefined> {
     this.#correction = undefined
-    const handling = this.#service.handleTypingContext(
-      typedContext(this.text, { windowHandle: this.#field, idleMs: hasStopped ? STOPPED_MS : AFTER_WORD_MS }),
-    )
+    this.#keys += /\S*\s*$/.exec(this.text)?.[0].length ?? 0
+    const idleMs = hasStopped ? STOPPED_MS : AFTER_WORD_MS
+    const reading = { windowHandle: this.#field, idleMs, inputRevision: this.#keys }
+    const handling = this.#service.handleTypingContext(typedContext(this.text, reading))
     if (handling === 'checking') {
       await new Promise<void>((resolve) => {
         const done = () => {
