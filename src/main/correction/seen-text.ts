@@ -1,9 +1,12 @@
 import { commonPrefixLength } from '../../shared/typing/text/typed-delta.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 
+/** The last keys of a quick typist may be heard of only after the text that they wrote. */
+const LATE_KEYS = 3
+
 /**
- * Remembers how much stood there when the user last paused. Slips before that they have seen and left; those behind it
- * came too quickly one after another to be mended at once.
+ * Remembers up to where the text is left as it is: what stood there when the user last paused, who has seen its slips,
+ * and what was pasted. What is behind came too quickly to be mended at once.
  */
 export class SeenText {
   #length = 0
@@ -22,7 +25,7 @@ export class SeenText {
       return
     }
     const same = commonPrefixLength(read.prefix, prefix)
-    const isTyped = prefix.length - same <= keys
+    const isTyped = prefix.length - same <= keys + LATE_KEYS
     this.#length = isTyped ? Math.min(this.#length, same) : prefix.length
   }
 

@@ -304,12 +304,12 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     const unseen = corrections.filter((each) => this.#seen.isUnseen(each) && (isThorough || each.source === 'layout'))
     const selection = selectTrailingCorrections(prefix, unseen, limit)
     // Behind an emoji, or too far back, nothing can be replaced.
-    const all = unseen.filter((each) => planTypoReplacement(prefix, [each]))
-    if (isThorough && isSettled && all.length > 0) return { corrections: all, limit }
+    const replaceable = unseen.filter((each) => planTypoReplacement(prefix, [each]))
+    if (isThorough && isSettled && replaceable.length > 0) return { corrections: replaceable, limit }
     // Who stops now gets all words mended at once; afterwards those further back would count as seen and left.
-    if (!isSettled && all.length > selection.corrections.length) return null
+    if (!isSettled && replaceable.length > selection.corrections.length) return null
     if (selection.corrections.length > 0 || !isThorough) return selection
-    if (all.length > 0) return null
+    if (replaceable.length > 0) return null
     if (isSettled) this.#seen.note(prefix)
 
     const region = regionOf(prefix)
