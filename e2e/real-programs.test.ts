@@ -109,7 +109,7 @@ test('a dictated password is in no record, be it for a page that nobody has read
   const { desktop, display, program } = typing
   const field = '<input type=password autofocus>'
   // A browser looks only at its start whether somebody reads the screen.
-  await until('the speech engine', () => program.output().includes('STT 초기화 완료'))
+  await until('the speech engine', () => program.output().includes('Sidecar 헬스체크 성공'))
   await desktop.openPage('Login', `<title>Login</title>${field}`)
   await dictate('The first secret')
   await program.main.evaluate(`document.body.insertAdjacentHTML('beforeend', '${field}')`)
