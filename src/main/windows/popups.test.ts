@@ -154,9 +154,10 @@ test('the tip comes up for an error, and only then or for a recording', async ()
 })
 
 test('clicks go through the tip once nothing is recorded any more', () => {
-  showRecordingTip('recording')
+  showRecordingTip('preparing')
+  updateRecordingTipState('recording')
   updateRecordingTipState('thinking')
-  expect(callsOf('BrowserWindow.setIgnoreMouseEvents', onlyWindow())).toEqual([[false], [true]])
+  expect(callsOf('BrowserWindow.setIgnoreMouseEvents', onlyWindow())).toEqual([[false], [false], [true]])
 })
 
 test('a recording tip whose page crashes shows the recording again', async () => {

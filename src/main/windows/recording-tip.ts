@@ -31,8 +31,8 @@ export function showRecordingTip(state: TipState, details?: TipDetails): void {
 export function updateRecordingTipState(state: TipState, details?: TipDetails): void {
   const window = recordingTip.peek()
   if (!window) return
-  // While recording, a click on it cancels. Later one is meant for what lies below.
-  window.setIgnoreMouseEvents(state !== 'recording')
+  // Until the recording ends, a click on it cancels. Later one is meant for what lies below.
+  window.setIgnoreMouseEvents(state !== 'preparing' && state !== 'recording')
   lastState = { state, _i18n: getPopupI18nStrings(), ...details }
   recordingTip.send('window:tipStateChanged', lastState)
 }
