@@ -7,9 +7,9 @@ import { criticalStep, type StartupStep, step } from './window-steps.ts'
 
 /** In this order, while the window's process starts. The page asks for its settings as soon as it has its scripts. */
 export const EARLY_STEPS: readonly StartupStep[] = [
-  step('tray', createTray),
   step('input-hook', hearKeysSoon),
   criticalStep('database', openDatabase),
+  step('tray', createTray),
   step('page', firstPageAsks),
 ]
 

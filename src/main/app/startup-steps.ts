@@ -85,6 +85,7 @@ const STEPS: readonly StartupStep[] = [
   step('screen-ocr', () => disposeAtQuit('screen-ocr', initScreenOcr())),
   step('input-intelligence', initInputIntelligence),
   step('zared-mode', initZaredMode),
+  step('stt-warmup', warmUpSpeechEngine),
   // While the page is being drawn, which then says at once whether there is a language model.
   step('llm-polling', () => void startLocalLLMAvailability()),
   step('recording-removals', finishRemovals),
@@ -92,7 +93,6 @@ const STEPS: readonly StartupStep[] = [
   step('document-removals', finishDocumentRemovals),
   step('interrupted-dictations', keepInterruptedDictations),
   step('interrupted-captions', keepInterruptedCaptions),
-  step('stt-warmup', warmUpSpeechEngine),
   step('microphone', () => void firstWindowShown().then(() => getIsQuitting() || getAudioCaptureService().prepare())),
   step('meeting-summary-wiring', summariseCaptionSessions),
   step('meeting-mode', () => {
