@@ -3,6 +3,8 @@ import { getMainWindow } from '../ipc/main-window-reference.ts'
 
 let isAsking = false
 
+export const isFileDialogOpen = () => isAsking
+
 /** Over the main window where there is one. Answers nothing when the user chose no file. */
 export function askForFileToOpen(options: OpenDialogOptions): Promise<string | undefined> {
   return askOnce(async (window) => {
