@@ -59,7 +59,12 @@ export function MessageLog({ conversation, isBusy }: { conversation: Conversatio
                 <MarkdownText content={message.content} />
               </div>
               {hasVoice && (
-                <IconButton size="sm" label={t('screenOcr.speak')} disabled={isBusy} onClick={() => replay(message)}>
+                <IconButton
+                  size="sm"
+                  label={t('conversation.error.phase.tts')}
+                  disabled={isBusy}
+                  onClick={() => replay(message)}
+                >
                   <IconVolume size={15} />
                 </IconButton>
               )}
