@@ -26,8 +26,9 @@ function startPlayer(filePath: string): void {
       if (!playOnWindows(filePath, 0, WINDOWS_FLAGS)) log.debug('Sound play failed')
       return
     }
-    const player = process.platform === 'darwin' ? '/usr/bin/afplay' : 'aplay'
-    execFile(player, [filePath], (failure) => {
+    const isMac = process.platform === 'darwin'
+    const player = isMac ? '/usr/bin/afplay' : 'aplay'
+    execFile(player, isMac ? [filePath] : ['-q', filePath], (failure) => {
       if (failure) log.debug(`${player} failed: ${failure.message}`)
     })
   } catch (thrown) {
