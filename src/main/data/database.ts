@@ -27,6 +27,9 @@ interface OpenDatabase {
   userId: string
 }
 
+/** In a database from its making until the first copy of what its account made in the local mode. */
+export const IS_NEW = 'isNew'
+
 /** For all that is stored together. */
 const TO_DISK_AFTER_MS = 100
 
@@ -156,9 +159,11 @@ function openOrReplace(path: string, userId: string): { database: AccountDatabas
 }
 
 function connect(path: string): AccountDatabase {
+  const isNew = !existsSync(path)
   const connection = new Connection(path)
   try {
     applySchema(connection)
+    if (isNew) connection.prepare("INSERT INTO sync_state VALUES (?, '1', ?)").run(IS_NEW, Date.now())
     repairOnDemand(connection)
     return drizzle({ client: connection })
   } catch (thrown) {

@@ -1,5 +1,6 @@
+import { writeFileSync } from 'node:fs'
 import { expect, onTestFinished, test, vi } from 'vitest'
-import { closeCurrent, getDatabase, openForUser, openLocal } from './database.ts'
+import { closeCurrent, getDatabase, getUserDbPath, openForUser, openLocal } from './database.ts'
 import { importLocalModeData } from './local-mode-import.ts'
 import { connectSyncQueue } from './sync-queue.ts'
 import { dataFolderPerTest } from './test-folder.ts'
@@ -81,6 +82,16 @@ test('a copy that fails is made at the next sign-in, and into no other account',
   expect(await importLocalModeData()).toBeUndefined()
   openForUser('ann')
   client().exec('DROP TRIGGER full')
+  expect((await importLocalModeData())?.imported).toBe(1)
+})
+
+test('an account whose database was damaged gets them again', async () => {
+  add('1')
+  openForUser('ann')
+  await importLocalModeData()
+  openLocal()
+  writeFileSync(getUserDbPath('ann'), 'damaged')
+  openForUser('ann')
   expect((await importLocalModeData())?.imported).toBe(1)
 })
 

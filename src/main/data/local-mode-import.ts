@@ -4,10 +4,11 @@ import Connection from 'better-sqlite3'
 import type { SyncEntity } from '../../shared/cloud/cloud-account.ts'
 import { memoTagKey } from '../../shared/records/memo-tag.ts'
 import { getLogger } from '../system/logger.ts'
-import { announceStale, getCurrentUserId, getDatabase, getUserDbPath, LOCAL_USER_ID } from './database.ts'
-import { copyMarker, settleOwners, waitingRows } from './local-row-owners.ts'
+import { announceStale, getCurrentUserId, getDatabase, getUserDbPath, IS_NEW, LOCAL_USER_ID } from './database.ts'
+import { awaitAllAgain, copyMarker, settleOwners, waitingRows } from './local-row-owners.ts'
 import { columnsOf } from './schema.ts'
 import { syncQueue } from './sync-queue.ts'
+import { deleteSyncState, getSyncState } from './sync-state.ts'
 
 type Database = Connection.Database
 type Row = Record<string, unknown> & { id: string }
@@ -69,6 +70,10 @@ export async function importLocalModeData(): Promise<LocalModeImport | undefined
     const names = Object.keys(IMPORTABLE_TABLES).filter((table) => columnsOf(local, table).length > 0)
     // Before they are copied: a process killed in between must not leave them to a second account.
     settleOwners(local, userId, names)
+    if (getSyncState(IS_NEW)) {
+      awaitAllAgain(local, userId)
+      deleteSyncState(IS_NEW)
+    }
     const tables: Record<string, number> = {}
     for (const table of names) {
       tables[table] = await copyRows(local, database.$client, table, waitingRows(local, userId, table))

@@ -35,6 +35,11 @@ export function settleOwners(local: Database, userId: string, tables: readonly s
   settle.immediate()
 }
 
+/** For an account with a new database, which may have taken the place of a damaged one. */
+export function awaitAllAgain(local: Database, userId: string): void {
+  local.prepare('UPDATE local_row_owners SET is_copied = 0 WHERE user_id = ?').run(userId)
+}
+
 /** Those that wait for their account, the newest last. */
 export function waitingRows(local: Database, userId: string, table: string): string[] {
   const waiting = local.prepare<[string, string], string>(
