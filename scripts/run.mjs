@@ -20,7 +20,7 @@ delete environment.ELECTRON_RUN_AS_NODE
 const whisper = prepareWhisper()
 const [electron, program] = downloadElectron()
   ? [createRequire(import.meta.url)('electron'), root]
-  : [join(await prepareOlderElectron(), 'electron'), await prepareProgram()]
+  : [join(await prepareOlderElectron(), 'electron'), await prepareProgram().catch(nameMissingCompiler)]
 if (program === root) await buildIfChanged()
 const values = [...(canSandbox() ? [] : ['--no-sandbox']), program, ...process.argv.slice(2)]
 await whisper
@@ -41,6 +41,12 @@ function downloadElectron() {
   }
   console.error(`Electron can't be downloaded (${reason}), so that an older one is used, from npm.`)
   return false
+}
+
+function nameMissingCompiler(failure) {
+  if (!/^spawn g(cc|\+\+)$/.test(failure.syscall)) throw failure
+  console.error('The older Electron takes a compiler. Install g++ and try again.')
+  process.exit(1)
 }
 
 /** Some systems let no program make one that isn't installed for all. */
