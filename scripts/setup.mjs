@@ -148,8 +148,12 @@ function areDependenciesCurrent() {
 export function prepareDependencies() {
   if (!areDependenciesCurrent()) {
     console.log('Installing dependencies …')
+    // After a Ctrl+C npm goes on for up to a minute, in which another start would fail: the shell must wait for it.
+    const wait = () => {}
+    process.on('SIGINT', wait)
     // All native parts come ready inside their packages, so that no compiler and no script is needed.
     if (npm('ci', '--ignore-scripts', '--no-audit', '--no-fund', '--loglevel=error') !== 0) process.exit(1)
+    process.off('SIGINT', wait)
   }
   if (existsSync(ownNode)) return
   // The one exception fetches the Node for this system.
