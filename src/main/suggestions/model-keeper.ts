@@ -50,7 +50,7 @@ export class ModelKeeper {
 
   /** Joins a start that is under way. Never fails. */
   warmUp({ isSilent = false, forTypos = false }: WarmUpOptions = {}): Promise<void> {
-    if (!needsWarmModel({ forTypos })) return Promise.resolve()
+    if (!resolveModel() || !needsWarmModel({ forTypos })) return Promise.resolve()
     if (this.#running) return this.#running.done
     const abort = new AbortController()
     const running = { abort, done: Promise.resolve() }

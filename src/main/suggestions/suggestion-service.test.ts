@@ -433,6 +433,15 @@ test("the user's own habits answer at once, and also without a model", async () 
   read('See you at the garden')
   expect(suggestions.getState()).toMatchObject({ provenance: { mode: 'local-memory' }, generating: false })
   expect(shown()).toContain('gate tomorrow')
+
+  read('Nobody wrote this before')
+  read('Nobody wrote this before')
+  await pass()
+  expect(suggestions.getState()).toMatchObject({
+    lastSkipReason: 'model-unavailable',
+    visible: false,
+    warmingUp: false,
+  })
 })
 
 test('earlier texts go on in the language that is being written', () => {

@@ -389,7 +389,8 @@ export class SuggestionService extends EventEmitter<SuggestionEvents> {
     if (tryLocalMemory && this.#generator.publishLocalMemory(normalizeRequestPrefix(context.prefix), context)) return
     if (then === 'dismiss' && this.#board.isPresenting) this.#board.dismiss(reason)
     if (then === 'warm-up') void this.#keeper.warmUp()
-    if (then === 'warm-up' || then === 'show-warming') this.#board.showWarmUp(context, context.prefix)
+    const isAwaited = then === 'warm-up' || then === 'show-warming'
+    if (isAwaited && this.#keeper.isStarting) this.#board.showWarmUp(context, context.prefix)
     this.#announceState()
   }
 
