@@ -16,7 +16,6 @@ export interface MeetingChatAnswer {
   timestamp: number
 }
 
-export interface MeetingChatFailure {
+export interface MeetingChatFailure extends SerializedError {
   sessionId: string
-  error: SerializedError
 }

@@ -59,10 +59,7 @@ export async function chatWithMeeting(sessionId: string, question: string): Prom
     safeSendToRenderer('meetingChat:message', { sessionId, role: 'assistant', content, timestamp: Date.now() })
   } catch (thrown) {
     if (chat.signal.aborted || (thrown instanceof Error && thrown.name === 'AbortError')) return
-    safeSendToRenderer('meetingChat:error', {
-      sessionId,
-      error: wrapError(thrown, ErrorCode.MeetingChatFailed).toJSON(),
-    })
+    safeSendToRenderer('meetingChat:error', { sessionId, ...wrapError(thrown, ErrorCode.MeetingChatFailed).toJSON() })
   } finally {
     if (running.get(sessionId) === chat) running.delete(sessionId)
   }

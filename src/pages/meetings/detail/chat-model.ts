@@ -51,7 +51,7 @@ export class MeetingChatModel extends Observable<ChatState> {
           this.publish({ messages, waiting: false, streamed: '' })
         }),
       ),
-      meetingChat.onError(own(({ error }) => this.#fail(error))),
+      meetingChat.onError(own((error) => this.#fail(error))),
     ]
     return () => {
       isGone = true
