@@ -1,6 +1,7 @@
 import { type TypoCorrectionDeps, TypoCorrectionService } from '../../src/main/correction/typo-correction-service.ts'
 import type { TypoRulesAccess } from '../../src/main/correction/typo-rules-client.ts'
 import type { TypoCorrection } from '../../src/shared/correction/typo-correction.ts'
+import { hangulToLatin } from '../../src/shared/hangul/two-set-keyboard.ts'
 import { typedContext } from '../../src/shared/typing/test-context.ts'
 
 /** After a word, and once somebody stops. */
@@ -48,7 +49,7 @@ export class Typist {
   /** What is corrected when the typist rests here. */
   async rest(hasStopped = true): Promise<TypoCorrection | undefined> {
     this.#correction = undefined
-    this.#keys += /\S*\s*$/.exec(this.text)?.[0].length ?? 0
+    this.#keys += hangulToLatin(/\S*\s*$/.exec(this.text)?.[0] ?? '').length
     const idleMs = hasStopped ? STOPPED_MS : AFTER_WORD_MS
     const reading = { windowHandle: this.#field, idleMs, inputRevision: this.#keys }
     const handling = this.#service.handleTypingContext(typedContext(this.text, reading))

@@ -1,3 +1,4 @@
+import { hangulToLatin } from '../../shared/hangul/two-set-keyboard.ts'
 import { commonPrefixLength } from '../../shared/typing/text/typed-delta.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 
@@ -5,8 +6,8 @@ import type { TypedContext } from '../../shared/typing/typed-context.ts'
 const LATE_KEYS = 3
 
 /**
- * Remembers up to where the text is left as it is: what stood there when the user last paused, who has seen its slips,
- * and what was pasted. What is behind came too quickly to be mended at once.
+ * Remembers up to where the text is left as it is: what stood there already or when the user last paused, who has seen
+ * its slips, and what was pasted.
  */
 export class SeenText {
   #length = 0
@@ -14,24 +15,20 @@ export class SeenText {
 
   /** For every reading. */
   follow(context: TypedContext): void {
-    const { prefix, windowHandle, inputRevision } = context
+    const { prefix, windowHandle, inputRevision, editedSinceFocus } = context
     if (!context.available) return
     const read = this.#read
     this.#read = context
-    // A character takes a key at least, unless it was pasted.
-    const keys = inputRevision - (read?.inputRevision ?? 0)
-    if (read?.windowHandle !== windowHandle) {
-      this.#length = withoutOpenWord(prefix.slice(0, Math.max(0, prefix.length - keys))).length
-      return
-    }
-    const same = commonPrefixLength(read.prefix, prefix)
-    const isTyped = prefix.length - same <= keys + LATE_KEYS
-    this.#length = isTyped ? Math.min(this.#length, same) : prefix.length
+    const same = read?.windowHandle === windowHandle ? commonPrefixLength(read.prefix, prefix) : 0
+    const keys = editedSinceFocus ? inputRevision - (read?.inputRevision ?? 0) + LATE_KEYS : 0
+    const typedFrom = startOfTyped(prefix, keys)
+    this.#length = typedFrom <= same ? Math.min(this.#length, same) : endOfWord(prefix, typedFrom)
   }
 
   /** For the text in which everything was mended that can be. */
   note(prefix: string): void {
-    this.#length = withoutOpenWord(prefix).length
+    // A word without a blank behind it has not been looked at.
+    this.#length = prefix.replace(/\S+$/, '').length
     if (this.#read) this.#read = { ...this.#read, prefix }
   }
 
@@ -43,5 +40,11 @@ export class SeenText {
   isUnseen = ({ end }: { end: number }): boolean => end > this.#length
 }
 
-/** A word without a blank behind it has not been looked at. */
-const withoutOpenWord = (text: string) => text.replace(/\S+$/, '')
+/** So many keys can have written no more than what follows. */
+function startOfTyped(text: string, keys: number): number {
+  let start = text.length
+  for (let left = keys; left > 0 && start > 0; start -= 1) left -= hangulToLatin(text.charAt(start - 1)).length
+  return start
+}
+
+const endOfWord = (text: string, index: number) => index + (/^\S*/.exec(text.slice(index))?.[0].length ?? 0)

@@ -118,14 +118,27 @@ test('slips on either side of a right word are mended together when the writer s
   expect(typed).toEqual([[26, '이번 meeting 다른 날로 ']])
 })
 
-test('what was pasted stays as it is', async () => {
+test.each([5, 6])('what was pasted stays as it is, in the same window and in another: %i', async (windowHandle) => {
+  ports.foregroundHandle = () => windowHandle
   handle(reading('', { inputRevision: 10 }))
+  handle(reading('login: dkssud', { windowHandle, inputRevision: 12, editedSinceFocus: windowHandle === 5 }))
   for (const idleMs of [30, 700]) {
-    handle(reading('login: dkssud ', { idleMs, inputRevision: 12 }))
+    handle(reading('login: dkssud or so ', { windowHandle, idleMs, inputRevision: 19 }))
     await settle()
   }
   expect(typed).toEqual([])
 })
+
+test.each([['at once behind a text that stood there', 'A letter', 'A letter\nto somebody dkssud ', [7, '안녕 ']]])(
+  'a word in the wrong mode is mended %s',
+  async (_where, before, text, expected) => {
+    handle(reading(before, { idleMs: 700 }))
+    await settle()
+    handle(reading(text, { inputRevision: revision + 12 }))
+    await settle()
+    expect(typed).toEqual([expected])
+  },
+)
 
 test('words written while the dictionaries are being read are mended at the next pause, older ones are not', async () => {
   const { ask } = access
@@ -160,8 +173,8 @@ test('a word in the wrong mode is mended at the next pause when others followed 
   await read('서버에 애찯ㄱ를 깔았습니다 ', 700, 40)
   expect(typed).toEqual([[11, 'docker를 깔았습니다 ']])
   await read('서버에 docker를 깔았습니다 ', 700, 41)
-  // What was pasted is none of the typist's.
-  await read('서버에 docker를 깔았습니다 ㅗ디ㅣㅐ 라고 하셨습니다 ', 700, 42)
+  // What was pasted is none of the typist's, who went on at once: a syllable takes several keys.
+  await read('서버에 docker를 깔았습니다 ㅗ디ㅣㅐ 라고 하셨습니다 ', 700, 60)
   expect(typed).toHaveLength(1)
 })
 
