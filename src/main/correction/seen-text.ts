@@ -5,10 +5,7 @@ import type { TypedContext } from '../../shared/typing/typed-context.ts'
 /** The last keys of a quick typist may be heard of only after the text that they wrote. */
 const LATE_KEYS = 3
 
-/**
- * Remembers up to where the text is left as it is: what stood there already or when the user last paused, who has seen
- * its slips, and what was pasted.
- */
+/** Remembers up to where the text is left as it is: what stood there already, and what was pasted. */
 export class SeenText {
   #length = 0
   #read: TypedContext | null = null
@@ -25,10 +22,8 @@ export class SeenText {
     this.#length = typedFrom <= same ? Math.min(this.#length, same) : endOfWord(prefix, typedFrom)
   }
 
-  /** For the text in which everything was mended that can be. */
+  /** For a text that the program itself has changed. */
   note(prefix: string): void {
-    // A word without a blank behind it has not been looked at.
-    this.#length = prefix.replace(/\S+$/, '').length
     if (this.#read) this.#read = { ...this.#read, prefix }
   }
 

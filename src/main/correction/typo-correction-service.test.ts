@@ -129,16 +129,16 @@ test.each([5, 6])('what was pasted stays as it is, in the same window and in ano
   expect(typed).toEqual([])
 })
 
-test.each([['at once behind a text that stood there', 'A letter', 'A letter\nto somebody dkssud ', [7, '안녕 ']]])(
-  'a word in the wrong mode is mended %s',
-  async (_where, before, text, expected) => {
-    handle(reading(before, { idleMs: 700 }))
-    await settle()
-    handle(reading(text, { inputRevision: revision + 12 }))
-    await settle()
-    expect(typed).toEqual([expected])
-  },
-)
+test.each([
+  ['at once behind a text that stood there', 'A letter', 'A letter\nto somebody dkssud ', [7, '안녕 ']],
+  ['with one before a pause that made sense', 'so ', 'so todrkrdpsms ', [15, '내 생각에는 ']],
+])('a word in the wrong mode is mended %s', async (_where, before, text, expected) => {
+  handle(reading(before, { idleMs: 700 }))
+  await settle()
+  handle(reading(text, { inputRevision: revision + 12 }))
+  await settle()
+  expect(typed).toEqual([expected])
+})
 
 test('words written while the dictionaries are being read are mended at the next pause, older ones are not', async () => {
   const { ask } = access
