@@ -149,6 +149,7 @@ test.each([
   ['오늘 dhsmfmeeting ', '오늘 오늘meeting '],
   ['나는 ektl ', '나는 다시 '],
   ['이번 meeting ekfms ', '이번 meeting 다른 '],
+  ['server tkdxo ', 'server 상태 '],
   ['tjfaud goTek ', '설명 했다 '],
   ['ㅗ디ㅣㅐ재깅 ', 'hello world '],
   ['ㅗ디ㅣㅐ', 'hello'],

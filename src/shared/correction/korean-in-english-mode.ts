@@ -58,7 +58,10 @@ export function detectLatinTypedHangul(word: string, words: WordKnowledge): Layo
   if (!hangul) return null
   if (CORE_KOREAN_WORDS.has(hangul)) return { text: hangul, evidence: ENOUGH_EVIDENCE }
   // "didirkan" is 야야가무, which is no word as a whole.
-  return { text: hangul, evidence: isWholeKorean ? hangul.length : isKorean ? 2 : 0 }
+  if (!isWholeKorean) return { text: hangul, evidence: isKorean ? 2 : 0 }
+  // Nobody can say "tkdxo", which is 상태. Short ones such as "spdy" may be abbreviations.
+  const isNoName = word.length > LONGEST_ABBREVIATION && looksUnpronounceableLatin(word)
+  return { text: hangul, evidence: isNoName ? ENOUGH_EVIDENCE : hangul.length }
 }
 
 /** Many programs, and people, begin a sentence with a capital: then it was no Shift for a Korean letter. */
