@@ -5,7 +5,7 @@ import type { TypedContext } from '../../shared/typing/typed-context.ts'
 /** The last keys of a quick typist may be heard of only after the text that they wrote. */
 const LATE_KEYS = 3
 
-/** Remembers up to where the text is left as it is: what stood there already, and what was pasted. */
+/** Remembers up to where the text is left as it is: what stood there already, was pasted, or was seen and left. */
 export class SeenText {
   #length = 0
   #read: TypedContext | null = null
@@ -20,6 +20,11 @@ export class SeenText {
     const keys = editedSinceFocus ? inputRevision - (read?.inputRevision ?? 0) + LATE_KEYS : 0
     const typedFrom = startOfTyped(prefix, keys)
     this.#length = typedFrom <= same ? Math.min(this.#length, same) : endOfWord(prefix, typedFrom)
+  }
+
+  /** For a text that somebody sees, with nothing in it to mend. Its last word may only make sense with the next ones. */
+  leave(prefix: string): void {
+    this.#length = Math.max(this.#length, prefix.search(/\S*\s*$/))
   }
 
   /** For a text that the program itself has changed. */

@@ -109,6 +109,14 @@ test('a slip is mended also where the writer paused before the blank behind it',
   expect(typed).toEqual([[15, 'the mail today ']])
 })
 
+test('a word that somebody saw and left stays, whatever follows', async () => {
+  for (const text of ['im Garten ', 'im Garten is what they said to us ']) {
+    handle(reading(text, { idleMs: 700 }))
+    await settle()
+  }
+  expect(typed).toEqual([])
+})
+
 test('slips on either side of a right word are mended together when the writer stops', async () => {
   handle(reading(''))
   for (const idleMs of [30, 700]) {

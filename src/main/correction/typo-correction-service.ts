@@ -310,6 +310,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
     if (!isSettled && replaceable.length > selection.corrections.length) return null
     if (selection.corrections.length > 0 || !isThorough) return selection
     if (replaceable.length > 0) return null
+    if (isSettled) this.#seen.leave(prefix)
 
     const region = regionOf(prefix)
     const model = isWorthModelCheck(region, isSuspicious) ? this.#warmModel() : null
