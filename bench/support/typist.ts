@@ -51,7 +51,7 @@ export class Typist {
     this.#correction = undefined
     this.#keys += hangulToLatin(/\S*\s*$/.exec(this.text)?.[0] ?? '').length
     const idleMs = hasStopped ? STOPPED_MS : AFTER_WORD_MS
-    const reading = { windowHandle: this.#field, idleMs, inputRevision: this.#keys }
+    const reading = { windowHandle: this.#field, idleMs, inputRevision: this.#keys, typedKeys: this.#keys }
     const handling = this.#service.handleTypingContext(typedContext(this.text, reading))
     if (handling === 'checking') {
       await new Promise<void>((resolve) => {

@@ -12,12 +12,12 @@ export class SeenText {
 
   /** For every reading. */
   follow(context: TypedContext): void {
-    const { prefix, windowHandle, inputRevision, editedSinceFocus } = context
+    const { prefix, windowHandle, typedKeys, editedSinceFocus } = context
     if (!context.available) return
     const read = this.#read
     this.#read = context
     const same = read?.windowHandle === windowHandle ? commonPrefixLength(read.prefix, prefix) : 0
-    const keys = editedSinceFocus ? inputRevision - (read?.inputRevision ?? 0) + LATE_KEYS : 0
+    const keys = editedSinceFocus ? typedKeys - (read?.typedKeys ?? 0) + LATE_KEYS : 0
     const typedFrom = startOfTyped(prefix, keys)
     this.#length = typedFrom <= same ? Math.min(this.#length, same) : endOfWord(prefix, typedFrom)
   }

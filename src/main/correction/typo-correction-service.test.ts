@@ -80,7 +80,13 @@ afterEach(() => {
 /** As if each had been typed from its start, unless another revision is given. */
 function reading(prefix: string, rest: Partial<TypedContext> = {}): TypedContext {
   revision = rest.inputRevision ?? revision + prefix.length
-  const field = { fullText: `before ${prefix}`, windowHandle: 5, idleMs: 30, inputRevision: revision }
+  const field = {
+    fullText: `before ${prefix}`,
+    windowHandle: 5,
+    idleMs: 30,
+    inputRevision: revision,
+    typedKeys: revision,
+  }
   return typedContext(prefix, { ...field, ...rest })
 }
 const handle = (context: TypedContext) => service.handleTypingContext(context)

@@ -163,6 +163,7 @@ export class FieldReader {
       idleMs: hands.lastKeyAt > 0 ? now - hands.lastKeyAt : NO_KEY_YET,
       capturedAt,
       inputRevision,
+      typedKeys: hands.typedKeys,
       ...(process.platform === 'win32' && { nativeInputTick }),
       editedSinceFocus: false,
       typedRecently: hasTypedRecently(hands, now),

@@ -6,6 +6,8 @@ export interface HandState {
   revision: number
   lastKeyAt: number
   lastKeyKind: KeyKind | null
+  /** Rises with every key that writes or removes text. */
+  typedKeys: number
   lastTypedAt: number
   lastTypedWindow: number | null
   lastClickAt: number
@@ -24,6 +26,7 @@ export function createHandState(): HandState {
     revision: 0,
     lastKeyAt: 0,
     lastKeyKind: null,
+    typedKeys: 0,
     lastTypedAt: 0,
     lastTypedWindow: null,
     lastClickAt: 0,

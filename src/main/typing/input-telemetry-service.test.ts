@@ -107,7 +107,7 @@ test('a sentence is learned once, from its first word on, and a sent one without
   field = { text: '' }
   await rest()
   expect(samples()).toEqual(['The garden needs water.', 'Please call'])
-  expect(contexts.at(-1)).toMatchObject({ prefix: '', typedRecently: false, editedSinceFocus: false })
+  expect(contexts.at(-1)).toMatchObject({ prefix: '', typedRecently: false, editedSinceFocus: false, typedKeys: 35 })
 })
 
 test('who types without a pause has whole sentences learned', async () => {

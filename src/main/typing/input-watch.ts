@@ -123,6 +123,7 @@ export class InputWatch {
     hands.lastKeyKind = kind
     hands.unreadKeys = writesCharacter(kind) ? hands.unreadKeys + 1 : 0
     if (isTypingKind(kind)) {
+      hands.typedKeys += 1
       hands.lastTypedAt = now
       hands.lastTypedWindow = hwnd
       hands.typedInFocus = true

@@ -19,6 +19,7 @@ export function typedContext(prefix: string, rest: Partial<TypedContext> = {}): 
     idleMs: 0,
     capturedAt: Date.now(),
     inputRevision: 1,
+    typedKeys: 1,
     editedSinceFocus: true,
     typedRecently: true,
     ...rest,

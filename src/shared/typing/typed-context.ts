@@ -30,6 +30,8 @@ export interface TypedContext {
   idleMs: number
   capturedAt: number
   inputRevision: number
+  /** Since the program started, in all windows that may be read. */
+  typedKeys: number
   /** Compared for equality only; absent where the system has no such tick. */
   nativeInputTick?: number | null
   editedSinceFocus: boolean
