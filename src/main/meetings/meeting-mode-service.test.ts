@@ -69,6 +69,8 @@ const hearFor = (milliseconds: number, value: number) => {
 const soundOf = (path: string) => readFileSync(path).subarray(44)
 
 test('a stopped meeting has its lines, its memos and its sound; two stops are one', async () => {
+  // The microphone runs a moment before the captions.
+  captions.start.mockImplementationOnce(async () => hearFor(100, 7))
   const { sessionId } = await meetings.startRecording()
   await expect(meetings.startRecording()).rejects.toMatchObject({ code: ErrorCode.MeetingAlreadyRecording })
   captions.say('첫 줄')
@@ -85,6 +87,7 @@ test('a stopped meeting has its lines, its memos and its sound; two stops are on
   expect(getSession(sessionId)).toMatchObject({
     status: 'completed',
     rawTranscript: '[00:00] 첫 줄\n[00:00] 마지막 줄',
+    gaps: null,
     memoCount: 1,
   })
   const file = readFileSync(meetingAudioFilePathSync(sessionId))
@@ -112,13 +115,13 @@ test('what is said while the speech model loads is recorded, and written down af
   captions.start.mockImplementationOnce(async () => {
     pass(1000)
     hearFor(9000, 7)
-    captions.bufferedMs = 500
+    captions.bufferedMs = 9600
   })
   const { sessionId } = await meetings.startRecording()
   await meetings.stopRecording()
   const sound = soundOf(meetingAudioFilePathSync(sessionId))
   expect([sound.length, sound.indexOf(pcm(7))]).toEqual([10 * 32_000, 32_000])
-  expect(getSession(sessionId).gaps).toEqual({ words: [[0, 9500]] })
+  expect(getSession(sessionId).gaps).toEqual({ words: [[0, 400]] })
 })
 
 test('what is said before the speech model fails to load is kept, to be written down later', async () => {
@@ -345,13 +348,21 @@ test('the missing words of a meeting that ends while those of another are writte
     await meetings.stopRecording()
     return sessionId
   }
-  const ids = [await record()]
+  const ids: string[] = []
   const transcribe = vi.fn(async () => {
     if (ids.length === 1) ids.push(await record())
     return { text: 'late', segments: [], language: 'en', duration: 3, processingTime: 1 }
   })
   const glossary = { correct: (text: string) => ({ text, corrections: [] }) }
-  await new MissingWords({ isFree: () => true, speech: { recogniser: { transcribe }, glossary } }).write()
+  const isFree = () => meetings.getState() === 'idle'
+  const words = new MissingWords({ isFree, speech: { recogniser: { transcribe }, glossary } })
+  let written: Promise<void> | undefined
+  // The speakers are marked once they are there.
+  meetings.once('session-completed', () => {
+    written = words.write()
+  })
+  ids.push(await record())
+  await written
   expect(ids.map((id) => getSession(id).gaps)).toEqual([null, null])
 })
 

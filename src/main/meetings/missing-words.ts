@@ -70,6 +70,8 @@ export class MissingWords {
   }
 
   async #writeAll(): Promise<void> {
+    // A meeting tells that it is over just before it lets go of the recogniser.
+    await Promise.resolve()
     const failures: unknown[] = []
     const done = new Set<string>()
     const findNext = () => findIncomplete().find(({ id }) => !done.has(id))

@@ -12,6 +12,8 @@ import { RecordingSound } from './recording-sound.ts'
 import { type MeetingCaptions, onCaptions, onMicrophone } from './recording-sources.ts'
 
 const log = getLogger('MeetingModeService')
+/** The microphone is always heard a moment before the captions listen, which is too short for a word. */
+const SHORTEST_WORD_MS = 250
 
 interface RecordingListeners {
   onSegment(segment: CaptionSegment): void
@@ -138,7 +140,8 @@ export class MeetingRecordingSession {
   /** The captions have begun to listen. What was said before, while the speech model loaded, still lacks its words. */
   joinCaptions(): void {
     this.#isCaptioned = true
-    if (this.#hadVoiceBefore) this.#missed.push([0, this.#sound.lengthMs - this.#captions.bufferedMs])
+    const unheardMs = this.#sound.lengthMs - this.#captions.bufferedMs
+    if (this.#hadVoiceBefore && unheardMs >= SHORTEST_WORD_MS) this.#missed.push([0, unheardMs])
   }
 
   /** Nothing is heard from now on: the file gets silence until the next sound, as its clock is the transcript's. */
