@@ -162,18 +162,30 @@ function useFollowedEnd(
   count: number,
 ): () => void {
   const isAtEnd = useRef(true)
+  const place = useRef(0)
   useEffect(() => {
-    if (count === 0) return
-    const timer = setTimeout(() => {
+    if (count === 0 || !viewport.current) return
+    let timer: ReturnType<typeof setTimeout> | undefined
+    // It tells at once, for a new line, and then of each other size of the window.
+    const observer = new ResizeObserver(() => {
       const isTyping = document.activeElement?.tagName === 'TEXTAREA'
-      if (isAtEnd.current && !isTyping) lines.current?.scrollToIndex(count - 1, { align: 'end' })
-    }, SCROLL_DELAY_MS)
-    return () => clearTimeout(timer)
-  }, [count, lines])
+      if (!isAtEnd.current || isTyping) return
+      clearTimeout(timer)
+      timer = setTimeout(() => lines.current?.scrollToIndex(count - 1, { align: 'end' }), SCROLL_DELAY_MS)
+    })
+    observer.observe(viewport.current)
+    return () => {
+      observer.disconnect()
+      clearTimeout(timer)
+    }
+  }, [count, lines, viewport])
   return () => {
     if (!viewport.current) return
     const { scrollHeight, scrollTop, clientHeight } = viewport.current
-    isAtEnd.current = scrollHeight - scrollTop - clientHeight < NEAR_END_PX
+    const isNearEnd = scrollHeight - scrollTop - clientHeight < NEAR_END_PX
+    // The end moves away by itself too, while the window gets smaller: only who scrolls up leaves it.
+    if (isNearEnd || scrollTop < place.current) isAtEnd.current = isNearEnd
+    place.current = scrollTop
   }
 }
 
