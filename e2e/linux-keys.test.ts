@@ -134,10 +134,11 @@ describe('on a display', () => {
     await run('setxkbmap', ['-layout', layout, '-option', option])
     const isForTyping = key !== 'Alt_R'
     await keys('keydown', RIGHT_ALT, 'key', 'q', 'keyup', RIGHT_ALT, 'sleep', '0.4', 'key', RIGHT_ALT)
+    await keys('sleep', '0.4', 'keydown', RIGHT_ALT, 'key', 'super+c', 'sleep', '0.4', 'keyup', RIGHT_ALT)
     await keys('sleep', '0.4', 'keydown', RIGHT_ALT, 'sleep', '0.6', 'keyup', RIGHT_ALT)
-    await heard(isForTyping ? 2 : 6)
+    await heard(isForTyping ? 2 : 8)
     expect(summary().slice(-2)).toEqual(['dictation pressed false', 'dictation released false'])
-    expect(events).toHaveLength(isForTyping ? 2 : 6)
+    expect(events).toHaveLength(isForTyping ? 2 : 8)
   })
 
   test('a dictation’s key opens no menu, and gives the Korean typing mode back', async () => {
@@ -155,13 +156,16 @@ describe('on a display', () => {
     expect(summary()).toEqual(['dictation pressed false', 'dictation released false'])
   })
 
-  test.each(['ctrl+v', 'shift+Insert'])('a dictation begins although %s pastes the last one', async (paste) => {
-    onTestFinished(async () => void (await run('setxkbmap', ['-layout', 'us', '-option', ''])))
-    await run('setxkbmap', ['-layout', 'kr', '-option', 'korean:ralt_hangul'])
-    await keys('keydown', RIGHT_ALT, 'sleep', '0.1', 'key', paste, 'sleep', '0.5', 'keyup', RIGHT_ALT)
-    await heard(2)
-    expect(summary()).toEqual(['dictation pressed false', 'dictation released false'])
-  })
+  test.each(['ctrl+v', 'super+v', 'shift+Insert'])(
+    'a dictation begins although %s pastes the last one',
+    async (paste) => {
+      onTestFinished(async () => void (await run('setxkbmap', ['-layout', 'us', '-option', ''])))
+      await run('setxkbmap', ['-layout', 'kr', '-option', 'korean:ralt_hangul'])
+      await keys('keydown', RIGHT_ALT, 'sleep', '0.1', 'key', paste, 'sleep', '0.5', 'keyup', RIGHT_ALT)
+      await heard(2)
+      expect(summary()).toEqual(['dictation pressed false', 'dictation released false'])
+    },
+  )
 
   test('fires by the exact modifiers, and tells the windows no more than the action', async () => {
     const window = new BrowserWindow()

@@ -182,8 +182,10 @@ export class KeyBindingService extends EventEmitter<ServiceEvents> {
   #onKeyDown(event: HookEvents['keydown']): void {
     const press = this.keyboard.keyDown(event)
     if (!press || this.#isPaused) return
-    // Terminals paste with Shift+Insert. On Windows AltGr shows itself as Ctrl and Alt.
-    const isShortcut = press.vk === VK.Insert || (event.ctrlKey && !(event.altKey && process.platform === 'win32'))
+    // Terminals paste with Shift+Insert, Macs with Cmd+V. Other shortcuts there have the Option key.
+    const isPaste = press.vk === VK.Insert || (event.metaKey && press.vk === VK.V)
+    // On Windows AltGr shows itself as Ctrl and Alt.
+    const isShortcut = isPaste || (event.ctrlKey && !(event.altKey && process.platform === 'win32'))
     this.#machine.noteKeyDown(press.vk, isShortcut)
     if (press.key) this.#machine.keyDown(press.key, { isForTyping: press.isForTyping, struckAt: struckAt(event) })
   }

@@ -41,6 +41,7 @@ export const VK = {
   Digit0: 48,
   Digit9: 57,
   A: 65,
+  V: 86,
   Z: 90,
   MetaLeft: 91,
   MetaRight: 92,
