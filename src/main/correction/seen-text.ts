@@ -4,6 +4,7 @@ import type { TypedContext } from '../../shared/typing/typed-context.ts'
 
 /** The last keys of a quick typist may be heard of only after the text that they wrote. */
 const LATE_KEYS = 3
+const OPEN_WORDS = 3
 
 /** Remembers up to where the text is left as it is: what stood there already, was pasted, or was seen and left. */
 export class SeenText {
@@ -22,9 +23,9 @@ export class SeenText {
     this.#length = typedFrom <= same ? Math.min(this.#length, same) : endOfWord(prefix, typedFrom)
   }
 
-  /** For a text that somebody sees, with nothing in it to mend. Its last word may only make sense with the next ones. */
+  /** For a text that somebody sees, with nothing in it to mend. Its last words may only make sense with the next ones. */
   leave(prefix: string): void {
-    this.#length = Math.max(this.#length, prefix.search(/\S*\s*$/))
+    this.#length = Math.max(this.#length, [...prefix.matchAll(/\S+/g)].at(-OPEN_WORDS)?.index ?? 0)
   }
 
   /** For a text that the program itself has changed. */

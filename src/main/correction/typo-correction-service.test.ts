@@ -115,13 +115,19 @@ test('a slip is mended also where the writer paused before the blank behind it',
   expect(typed).toEqual([[15, 'the mail today ']])
 })
 
-test('a word that somebody saw and left stays, whatever follows', async () => {
-  for (const text of ['im Garten ', 'im Garten is what they said to us ']) {
-    handle(reading(text, { idleMs: 700 }))
-    await settle()
-  }
-  expect(typed).toEqual([])
-})
+test.each([
+  ['im Garten mit Oma ', 'is what they said to us ', []],
+  ['i think ', 'so ', [[11, 'I think so ']]],
+])(
+  'a word that somebody saw and left in %j stays unless the next ones show what was meant',
+  async (seen, next, expected) => {
+    for (const text of [seen, seen + next]) {
+      handle(reading(text, { idleMs: 700 }))
+      await settle()
+    }
+    expect(typed).toEqual(expected)
+  },
+)
 
 test('slips on either side of a right word are mended together when the writer stops', async () => {
   handle(reading(''))
