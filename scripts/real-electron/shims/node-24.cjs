@@ -13,6 +13,20 @@
     Object.defineProperty(globalThis, 'WebSocket', { configurable: true, get: () => require('undici').WebSocket })
   }
 
+  // Electron with Node 18 may hang as it ends when what a registry watches was just collected (nodejs/node#47748).
+  // Packages only free memory and unread answers with it.
+  globalThis.FinalizationRegistry = class {
+    register() {}
+    unregister() {}
+  }
+  // Node's own has such a registry.
+  AbortSignal.timeout = (delay) => {
+    const limit = new AbortController()
+    const reason = Object.assign(new Error('The operation was aborted due to timeout'), { name: 'TimeoutError' })
+    setTimeout(() => limit.abort(reason), delay).unref()
+    return limit.signal
+  }
+
   // Electron began to heed this variable later.
   const { NODE_EXTRA_CA_CERTS } = process.env
   if (NODE_EXTRA_CA_CERTS) {
