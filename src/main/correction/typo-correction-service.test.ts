@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, test, vi } from 'vitest'
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from 'vitest'
 import { createWordKnowledge } from '../../shared/correction/word-knowledge.ts'
 import { typedContext } from '../../shared/typing/test-context.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
@@ -341,6 +341,14 @@ test('words learned from texts that were deleted correct nothing any more', asyn
   handle(reading('see wrold ', { idleMs: 700 }))
   await settle()
   expect(typed).toHaveLength(1)
+})
+
+test('learned Korean words are looked up in Korean, also where the program speaks English', async () => {
+  configSet('language', 'en')
+  const prepare = vi.spyOn(access, 'prepare')
+  onTestFinished(() => prepare.mockRestore())
+  expect(await service.areWords(['noon', '내일', 'Miyoung'])).toEqual([true, true, false])
+  expect(prepare).toHaveBeenCalledWith(true)
 })
 
 test('a warm model is asked once about a sentence, and a blank typed meanwhile is kept', async () => {

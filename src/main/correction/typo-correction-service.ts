@@ -161,6 +161,7 @@ export class TypoCorrectionService extends EventEmitter<TypoCorrectionEvents> im
 
   /** Whether dictionaries have them, in any language. */
   async areWords(words: string[]): Promise<boolean[]> {
+    this.#hasWrittenKorean ||= words.some((word) => HANGUL_SYLLABLE.test(word))
     this.#prepareRules()
     try {
       return await this.#rules.ask('areWritten', words)

@@ -1,3 +1,4 @@
+import { setImmediate } from 'node:timers/promises'
 import { expect, test } from 'vitest'
 import { initInMemoryConfig } from '../settings/config-service.ts'
 import {
@@ -45,11 +46,17 @@ test('a learned word takes the place of no word that a dictionary has', async ()
   expect((await glossary.correctLearned('kubectll')).text).toBe('kubectll')
 })
 
-test('what was learned from typing goes to no server elsewhere', () => {
+test('what was learned from typing goes to no server elsewhere, and to a recogniser only what no dictionary has', async () => {
+  let now = 0
   const glossary = initTranscriptGlossaryService({
     listDictionary: () => [{ word: 'VSCode' }],
-    listPhrases: () => [{ text: 'meet Miyoung at noon', count: 9 }],
+    listPhrases: () => [{ text: 'meet Miyoung at noon on 3F', count: 9 }],
+    now: () => now,
   })
+  setWordCheck(async (words) => words.map((word) => /^(?:meet|at|noon|on)$/.test(word)))
+  expect(glossary.sttHint('', true)).toBe('용어: VSCode.')
+  await setImmediate()
+  now += 15_000
   const told = () => [glossary.sttHint(''), glossary.promptSection('')]
   initInMemoryConfig({ sttProvider: 'local', llmBackend: 'local' })
   for (const text of told()) expect(text).toMatch(/VSCode[\s\S]*miyoung/i)
@@ -58,5 +65,5 @@ test('what was learned from typing goes to no server elsewhere', () => {
     expect(text).toContain('VSCode')
     expect(text).not.toMatch(/miyoung|noon/i)
   }
-  expect(glossary.sttHint('', true)).toContain('Miyoung')
+  expect(glossary.sttHint('', true)).toBe('용어: VSCode, Miyoung.')
 })

@@ -89,13 +89,15 @@ export class TranscriptGlossaryService {
     return this.#correctLearned(text)
   }
 
-  /** What no dictionary was asked about yet passes for a word. */
   #correctLearned(text: string, unchecked = new Set<string>()): TranscriptCorrection {
-    return correctLearnedTerms(text, this.get(), (word) => {
-      const isWord = this.#checked.get(word)
-      if (isWord === undefined) unchecked.add(word)
-      return isWord ?? true
-    })
+    return correctLearnedTerms(text, this.get(), (word) => this.#mayBeWord(word, unchecked))
+  }
+
+  /** What no dictionary was asked about yet passes for a word. */
+  #mayBeWord(word: string, unchecked: Set<string>): boolean {
+    const isWord = this.#checked.get(word)
+    if (isWord === undefined) unchecked.add(word)
+    return isWord ?? true
   }
 
   async #check(unchecked: ReadonlySet<string>): Promise<void> {
@@ -127,10 +129,11 @@ export class TranscriptGlossaryService {
   #build(): Glossaries {
     try {
       const dictionary = this.#sources.listDictionary()
-      return {
-        whole: buildTranscriptGlossary({ dictionary, phrases: this.#sources.listPhrases() }),
-        dictionaryOnly: buildTranscriptGlossary({ dictionary }),
-      }
+      const unchecked = new Set<string>()
+      const mayBeWord = (word: string) => this.#mayBeWord(word, unchecked)
+      const whole = buildTranscriptGlossary({ dictionary, phrases: this.#sources.listPhrases(), mayBeWord })
+      void this.#check(unchecked)
+      return { whole, dictionaryOnly: buildTranscriptGlossary({ dictionary }) }
     } catch (thrown) {
       log.warn(`학습 어휘 수집 실패 — 이번 전사는 어휘 없이 진행: ${causeOf(thrown)}`)
       return { whole: EMPTY_GLOSSARY, dictionaryOnly: EMPTY_GLOSSARY }

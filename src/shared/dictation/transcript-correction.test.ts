@@ -50,7 +50,7 @@ test('builds the hint and the prompt section from both sources', () => {
     dictionary: [{ word: 'VSCode', pronunciation: 'vs code' }, { word: '회의\n록' }, { word: 'vscode' }],
     phrases: [phrase('GitHub 그리고 안녕', 5), phrase('dkssud 반가워요', 2)],
   })
-  expect(appendGlossaryHint(' ', glossary)).toBe('용어: VSCode, 회의 록, GitHub, 안녕, 반가워요.')
+  expect(appendGlossaryHint(' ', glossary)).toBe('용어: VSCode, 회의 록, GitHub, 안녕.')
   expect(buildGlossaryPromptSection(glossary, '안녕').split('\n')).toEqual([
     expect.stringMatching(/^\[사용자 용어/),
     '- VSCode (다르게 들리면: vs code)',

@@ -75,6 +75,8 @@ export function splitGlossaryVariants(pronunciation: string | null | undefined, 
 export function buildTranscriptGlossary(sources: {
   dictionary?: readonly DictionaryTerm[]
   phrases?: readonly LearnedPhrase[]
+  /** A recogniser knows these, and after a row of them it writes on without punctuation. */
+  mayBeWord?: (word: string) => boolean
 }): TranscriptGlossary {
   const limits = TRANSCRIPT_GLOSSARY_LIMITS
   const dictionary: TranscriptGlossary['dictionary'] = []
@@ -97,7 +99,10 @@ export function buildTranscriptGlossary(sources: {
   }
   if (vocabulary.size === 0 && examples.length === 0) return EMPTY_GLOSSARY
   // Whisper writes German nouns as small as the hint does.
-  const learned = ranked.slice(0, limits.promptTerms).map(([key]) => canonical.get(key) ?? key)
+  const learned = [...vocabulary.keys()]
+    .slice(terms.length)
+    .map((key) => canonical.get(key) ?? key)
+    .filter((word) => !/^\d/.test(word) && !sources.mayBeWord?.(word))
   return { terms, dictionary, vocabulary, canonical, examples, promptHint: buildHint([...terms, ...learned]) }
 }
 
