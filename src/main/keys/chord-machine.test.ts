@@ -195,15 +195,18 @@ test.each(sequences)('%s', (_, steps, expected, bindings) => {
   expect(events).toEqual(expected)
 })
 
-test('a tap of AltGr ends what goes on hands-free, unless it writes a character', () => {
-  const { events, at } = setUp(defaults, true)
+test.each([
+  ['dictation', defaults],
+  ['hands-free', [bound('hands-free', rightAlt, true)]],
+])('a tap of AltGr with "%s" ends what goes on hands-free, unless it writes a character', (actionId, bindings) => {
+  const { events, at } = setUp(bindings, true)
   at(0).down(rightAlt, true)
   at(30).down(kb(Q))
   at(60).up(rightAlt)
   at(1000).down(rightAlt, true)
   at(1060).up(rightAlt)
   at(1500)
-  expect(events).toEqual(['dictation pressed 1000', 'dictation released 60'])
+  expect(events).toEqual([`${actionId} pressed 1000`, `${actionId} released 60`])
 })
 
 describe('when releases stop arriving', () => {

@@ -113,9 +113,11 @@ export class ChordStateMachine {
     if (!bindings?.[0] || this.#held.has(eventKey)) return
     this.#cancelPending()
     const isDoublePress = this.#completesDoublePress(eventKey, bindings, struckAt)
+    const fired = bindings.filter(({ doublePress }) => doublePress === isDoublePress)
     const press: Press = {
       key: eventKey,
-      fired: bindings.filter(({ doublePress }) => doublePress === isDoublePress),
+      // One press ends what goes on hands-free, also where the key takes two to start it and does nothing else.
+      fired: fired.length === 0 && this.#isHandsFree() ? bindings : fired,
       isDoublePress,
       isForTyping,
       pressedAt: this.#clock.now(),
