@@ -41,7 +41,7 @@ test('an editor gives its text, caret and selection, counted as this program cou
   const atEnd = await reads({ caretOffset: 11 })
   expect(atEnd.caretRect).toMatchObject({ height: expect.any(Number) })
   await display.press('shift+Left')
-  await reads({ hasSelection: true })
+  await reads({ hasSelection: true, caretOffset: 10, selectedText: '계' })
 })
 
 test('a web page gives its fields, an editor of many paragraphs included, and never a password', async () => {

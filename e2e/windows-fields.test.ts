@@ -38,7 +38,7 @@ test.each([
   expect([field.text, beforeCaret(field)]).toEqual([`안녕 😀${lineBreak}ab c`, `안녕 😀${lineBreak}ab `])
   expect(field.caretRect).toMatchObject({ height: expect.any(Number) })
   await display.press('shift+Left')
-  expect(await read()).toMatchObject({ hasSelection: true })
+  expect(await read()).toMatchObject({ hasSelection: true, selectedText: ' ' })
 
   await machine.desk.fill(`${LINE}\r\n`.repeat(20_000))
   await display.press('ctrl+End')
@@ -51,13 +51,13 @@ test.each([
 test('a document tells what stands around its caret, and nothing is left behind', async () => {
   const showDocument = (before: string) => {
     const text = Buffer.from(`${before}teh end`, 'utf16le')
-    const content = Buffer.concat([Buffer.from(`${before.length + 4}\n`), text])
+    const content = Buffer.concat([Buffer.from(`${before.length + 4} 3\n`), text])
     writeFileSync(join(machine.folder, 'drive_c/document'), content)
   }
   showDocument(`${LINE}\r`.repeat(40_000))
   await machine.open('Task Manager', 'taskmgr')
   const field = await read()
-  expect(field).toMatchObject({ isEditable: true, textSource: 'text', controlName: 'left 0 here' })
+  expect(field).toMatchObject({ isEditable: true, textSource: 'text', selectedText: 'end', controlName: 'left 0 here' })
   expect(field.text.startsWith(LINE)).toBe(true)
   expect([beforeCaret(field).slice(-8), field.text.slice(-3)]).toEqual([`len.\rteh `.slice(-8), 'end'])
 

@@ -208,6 +208,7 @@ function readCaret(pattern: Handle, hold: (object: Handle) => Handle): Reading {
     text: rangeText(part),
     caretOffset: rangeText(before).length,
     hasSelection: compared[0] !== 0,
+    selectedText: rangeText(selection),
     caretRect: caretRectangle(selection, hold),
   }
 }

@@ -85,6 +85,7 @@ export function readClassicField({ window, className, processId, caret }: Focuse
   return {
     ...control,
     hasSelection: start[0] !== end[0],
+    selectedText: text.slice(start[0], end[0]),
     textSource: 'value',
     ...partAround(text, start[0] ?? 0),
     caretRect: point && caret && { x: point[0], y: point[1], width: 1, height: caret.height },

@@ -2,7 +2,7 @@ import { type AccessibilityBus, openAccessibilityBus } from './accessibility-bus
 import { caretRectangle, positionsIn, rectangleOf } from './caret-rectangle.ts'
 import { FieldEditing } from './field-editing.ts'
 import { nameOf } from './field-label.ts'
-import { hasSelection } from './field-selection.ts'
+import { hasSelection, selectedText } from './field-selection.ts'
 import { readText } from './field-text.ts'
 import { type Focus, FocusTracker, has, STATE } from './focus-tracker.ts'
 import { NO_READER, type Reading } from './reading.ts'
@@ -92,6 +92,7 @@ async function describe(bus: AccessibilityBus, focus: Focus): Promise<Reading> {
   return {
     ...control,
     hasSelection: isSelected,
+    selectedText: isSelected && field.place && (await selectedText(bus, field.place).catch(() => '')),
     textSource: DOCUMENTS.test(role) ? 'text' : 'value',
     text: field.text,
     caretOffset: field.caret,

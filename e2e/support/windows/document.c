@@ -1,7 +1,8 @@
 /*
  * Wine has no UI Automation that tells of text. In its place this describes one document in the program in front: the
- * file C:\document holds the offset of its caret, a line break, and the text in UTF-16. Each object is a list of
- * functions in the order of its interface, of which only those exist that the program needs.
+ * file C:\document holds the offset of its caret, how much is selected behind it, a line break, and the text in
+ * UTF-16. Each object is a list of functions in the order of its interface, of which only those exist that the program
+ * needs.
  */
 #include <windows.h>
 #include <oleauto.h>
@@ -14,7 +15,7 @@ typedef struct Object {
 } Object;
 
 static WCHAR *text;
-static int length, caret, living;
+static int length, caret, selected, living;
 
 static void *functionsOf[7][50];
 enum { SYSTEM, ELEMENT, TEXT_PATTERN, LIST, RANGE, WALKER, LABEL };
@@ -42,7 +43,7 @@ static HRESULT WINAPI focusedElement(Object *self, Object **answer) {
   FILE *file = fopen("C:\\document", "rb");
   *answer = NULL;
   if (!file) return S_OK;
-  fscanf(file, "%d\n", &caret);
+  fscanf(file, "%d %d\n", &caret, &selected);
   text = realloc(text, 8000000);
   length = (int)fread(text, 2, 4000000, file);
   fclose(file);
@@ -74,7 +75,7 @@ static HRESULT WINAPI selection(Object *self, Object **answer) { return *answer 
 static HRESULT WINAPI wholeRange(Object *self, Object **answer) { return *answer = make(RANGE, 0, length), S_OK; }
 static HRESULT WINAPI count(Object *self, int *answer) { return *answer = 1, S_OK; }
 static HRESULT WINAPI element(Object *self, int index, Object **answer) {
-  return *answer = make(RANGE, caret, caret), S_OK;
+  return *answer = make(RANGE, caret, caret + selected), S_OK;
 }
 
 static int *endOf(Object *range, int end) { return end ? &range->end : &range->start; }

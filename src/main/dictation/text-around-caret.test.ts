@@ -1,4 +1,6 @@
 import { expect, test, vi } from 'vitest'
+import { joinedTo } from '../../shared/dictation/joined-text.ts'
+import { typedContext } from '../../shared/typing/test-context.ts'
 import type { TypedContext } from '../../shared/typing/typed-context.ts'
 import { isPasswordFocused, noteWritten, readTextAhead, textAroundCaret } from './text-around-caret.ts'
 
@@ -38,6 +40,29 @@ test('a field that nobody can read holds what was dictated last, until its user 
   service.isRunning = true
   service.inputRevision += 1
   expect(await before()).toBe('')
+})
+
+test.each([
+  ['See you [morning ]at noon', 'Tomorrow.', 'See you Tomorrow at noon'],
+  ['See you[ morning] at noon', 'Tomorrow.', 'See you Tomorrow at noon'],
+  ['Ich habe [morgen ]Zeit.', 'Heute.', 'Ich habe Heute Zeit.'],
+  ['[민주]를 만났다', '민수.', '민수를 만났다'],
+  ['[See you at nine. ]Bring it.', 'See you at ten.', 'See you at ten. Bring it.'],
+  ['[see you at nine.] bring it', 'See you at ten.', 'See you at ten. bring it'],
+  ['Hello,\n[see you]\nAnna', 'See you at ten.', 'Hello,\nSee you at ten.\nAnna'],
+])('in "%s" what is said again fits in as the selected text did', async (field, said, written) => {
+  const [before = '', selected = '', after = ''] = field.split(/[[\]]/)
+  for (const prefix of [before, before + selected]) {
+    const rest = { fullText: before + selected + after, hasSelection: true, selectedText: selected }
+    service.readField.mockResolvedValue(typedContext(prefix, rest))
+    expect(before + joinedTo(await textAroundCaret(), said) + after).toBe(written)
+  }
+})
+
+test('around a selection that its program tells wrongly, nothing is known', async () => {
+  const rest = { fullText: '👍 I come tomorrow', hasSelection: true, selectedText: ' tomorro' }
+  service.readField.mockResolvedValue(typedContext('👍 I come ', rest))
+  expect(joinedTo(await textAroundCaret(), 'Today.')).toBe('Today.')
 })
 
 test('a password field is known also where nothing of what is typed may be read', async () => {

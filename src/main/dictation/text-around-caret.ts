@@ -34,11 +34,15 @@ export async function textAroundCaret(): Promise<FieldAround> {
   const field = (await withTimeLimit(readField(), PATIENCE_MS, () => null)) ?? textReadAhead()
   const isPassword = field?.isPassword ?? (await isPasswordFocused())
   const unknown = { isPassword, before: '', after: '' }
-  if (isPassword || field?.isForCodes || field?.hasSelection) return unknown
+  if (isPassword || field?.isForCodes || (field?.hasSelection && !field.selectedText)) return unknown
   const isReadable = field?.isEditable && field.caretOffset !== null && !field.terminalMode
   // Code editors may show an empty field whatever is in it.
   if (!isReadable || field.fullText === '') return { ...unknown, before: writtenJustNow() }
-  return { isPassword, before: field.prefix, after: field.fullText.slice(field.prefix.length) }
+  const { fullText, prefix, selectedText: selected = '' } = field
+  // The caret is at either end of it.
+  const start = [prefix.length, prefix.length - selected.length].find((place) => fullText.startsWith(selected, place))
+  if (start === undefined) return unknown
+  return { isPassword, before: fullText.slice(0, start), selected, after: fullText.slice(start + selected.length) }
 }
 
 /**

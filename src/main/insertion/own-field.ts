@@ -2,7 +2,7 @@ import { BrowserWindow } from 'electron'
 import type { TextAround } from '../../shared/dictation/joined-text.ts'
 import { withTimeLimit } from '../system/time-limit.ts'
 
-/** What has the focus in a window of our own. The text around a selection or in a password stays out. */
+/** What has the focus in a window of our own. The text in a password stays out. */
 interface OwnField extends TextAround {
   takesText: boolean
   isPassword: boolean
@@ -20,9 +20,10 @@ const DESCRIBE_FIELD = `(({ activeElement: field }) => {
   const isText = isShort || field?.matches('textarea') === true
   const takesText = field?.isContentEditable === true || (isText && !field.readOnly)
   const hasSelection = !isPassword && String(getSelection()) !== ''
-  const [text, caret] = isText && !isPassword && !hasSelection ? [field.value, field.selectionStart ?? 0] : ['', 0]
-  const around = { before: text.slice(0, caret), after: text.slice(caret), isShort: isShort && !isPassword }
-  return { takesText, isPassword, hasSelection, ...around }
+  const text = isText && !isPassword ? field.value : ''
+  const [start, end] = [field?.selectionStart ?? 0, field?.selectionEnd ?? text.length]
+  const around = { before: text.slice(0, start), selected: text.slice(start, end), after: text.slice(end) }
+  return { takesText, isPassword, hasSelection, ...around, isShort: isShort && !isPassword }
 })(document)`
 
 /** Null while another program has the focus. */

@@ -20,7 +20,7 @@ export class PasswordFields {
       return snapshot
     }
     if (!isLabelledAsPassword(snapshot) && !(place && this.#places.has(place))) return snapshot
-    return { ...snapshot, isPassword: true, textSource: 'none', text: '', caretOffset: null }
+    return { ...snapshot, isPassword: true, textSource: 'none', text: '', selectedText: '', caretOffset: null }
   }
 
   #remember(place: string): void {

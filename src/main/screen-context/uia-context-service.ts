@@ -133,6 +133,7 @@ function readSnapshot(answer: Record<string, unknown>, now: number): FocusSnapsh
     ...(typeof className === 'string' && { className }),
     textSource: isPassword ? 'none' : textSource(answer.textSource),
     text: isPassword ? '' : text(answer.text).replace(WEB_BLANK, ' '),
+    selectedText: isPassword ? '' : text(answer.selectedText).replace(WEB_BLANK, ' '),
     caretOffset: isPassword ? null : number(answer.caretOffset),
     caretRect: rectangle(answer.caretRect, scale),
     elementRect: rectangle(answer.elementRect, scale),

@@ -234,6 +234,7 @@ export class FieldReader {
     return {
       prefix,
       fullText: text,
+      selectedText: snapshot.selectedText,
       caretOffset,
       documentBefore: isDocument ? null : before.slice(-DOCUMENT_LENGTH),
       editedSinceFocus: isEdited,

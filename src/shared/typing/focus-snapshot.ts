@@ -19,6 +19,7 @@ export interface FocusSnapshot {
   textSource: FocusTextSource
   /** Empty for a password field. */
   text: string
+  selectedText?: string
   caretOffset: number | null
   caretRect: ScreenRectangle | null
   elementRect: ScreenRectangle | null

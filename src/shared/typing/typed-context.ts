@@ -13,6 +13,8 @@ export interface TypedContext {
   /** The text before the caret that typing is continuing. */
   prefix: string
   fullText: string
+  /** Before or behind the caret; empty where it isn't known. */
+  selectedText?: string
   caretOffset: number | null
   anchor: ScreenRectangle | null
   anchorKind: AnchorKind
